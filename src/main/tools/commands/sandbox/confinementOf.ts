@@ -30,6 +30,7 @@ import {
   temporaryPlaces,
   withoutTemporary,
 } from './places'
+import { npmSettingsFor } from './npmSettings'
 import { type AgreedCall, findAgreedCalls } from './outsideCalls'
 import { offerOutsidePrograms, outsideFolder } from './outsideServer'
 import { personalAccess } from './personalFolders'
@@ -73,12 +74,16 @@ export async function confinementOf(
   const outside = await offerOutsidePrograms({ calls: agreedCalls, changes })
   const sockets = await socketAccess([...changes, ...reads])
   const personal = personalAccess([workspace, ...allowedPaths, ...changes], reads)
+  const npm = await npmSettingsFor(text, [...changes, ...reads])
   const held = (await canHoldConnections()) ? await holdConnections(place.mayConnect ?? refuseAll) : undefined
   return {
     connections: held?.guard,
     refusedHosts: held?.refused,
     settings: {
       ...environmentSettings(text, folder),
+      ...npm.settings,
+      ...loginSettings([...changes, ...reads]),
+      ...npm.settings,
       ...outside.settings,
       ...(isLook && { TMPDIR: privateTempFolder('looks') }),
     },
@@ -101,7 +106,7 @@ export async function confinementOf(
     closedSockets: sockets.closedSockets,
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [
-      ...[...sharedFolders(), outsideFolder(), ...personal.readable, ...sockets.readable],
+      ...[...sharedFolders(), outsideFolder(), ...personal.readable, ...sockets.readable, ...npm.readable],
       ...[...changes, ...reads].filter(secretFolderOf),
     ],
   }

@@ -5,7 +5,9 @@ import { homeFolder } from '../../../base/program/appFolders'
 import { readTextOf } from '../projectFiles'
 import type { Confinement } from './landlock'
 
-const refusals = /\b(?:E?401|Unauthorized)\b|could not read (?:Username|Password) for|^User for /
+/** npm reports a package that needs a login as missing. */
+const refusals =
+  /\b404\b.*%2f|\b(?:E?401|Unauthorized)\b|could not read (?:Username|Password) for|^User for /i
 
 /** Returns the file that the sandbox has closed, and that holds the login for which a service has asked in vain. */
 export function findMissingLogin(output: string, { closed, readable }: Confinement): string | undefined {
@@ -14,9 +16,13 @@ export function findMissingLogin(output: string, { closed, readable }: Confineme
     Array.from(line.matchAll(/(?:https?:\/\/|^User for )(?:[^/@\s]*@)?([\w.-]+)/g), ([, host = '']) => host),
   )
   const isClosed = (path: string) => closed.includes(path) && !readable.includes(path) && existsSync(path)
-  const [database, ...files] = ['.pgpass', '.netrc', '.git-credentials', '.config/git/credentials'].map(
-    (name) => realPathOf(join(homeFolder(), name)),
-  )
+  const [database, ...files] = [
+    '.pgpass',
+    '.npmrc',
+    '.netrc',
+    '.git-credentials',
+    '.config/git/credentials',
+  ].map((name) => realPathOf(join(homeFolder(), name)))
   if (output.includes('no password supplied') && isClosed(database!)) return database
   return files.filter(isClosed).find((path) => hosts.some((host) => readTextOf(path).includes(host)))
 }

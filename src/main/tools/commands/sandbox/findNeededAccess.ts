@@ -65,6 +65,12 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   [/^ossutil(?:64)? /, 'reads', '阿里云登录信息', inHome('.ossutilconfig')],
   [/^tccli /, 'changes', '腾讯云登录信息', inHome('.tccli')],
   [/^s3cmd /, 'reads', 'S3 登录信息', inHome('.s3cfg')],
+  [
+    /^(?:npm|pnpm|yarn|bun) (?:publish|unpublish|deprecate|dist-tag|login|logout|adduser|whoami|token|owner|access|config (?:set|delete|edit)|set) /,
+    'changes',
+    'npm 登录信息',
+    inHome('.npmrc'),
+  ],
   [/^twine /, 'reads', 'Python 发布密钥', inHome('.pypirc')],
   [
     /^(?:psql|pg_dump|pg_dumpall|pg_restore|createdb|dropdb|pgcli) /,

@@ -27,7 +27,7 @@ const secrets = [
 
 /** Files with passwords, and with what the user has typed. */
 const secretFiles = [
-  '.netrc .git-credentials .config/git/credentials .config/hub .pgpass .my.cnf .pypirc .s3cfg .ossutilconfig',
+  '.npmrc .netrc .git-credentials .config/git/credentials .config/hub .pgpass .my.cnf .pypirc .s3cfg .ossutilconfig',
   '.bash_history .zsh_history .local/share/fish/fish_history .python_history .node_repl_history .psql_history',
   '.mysql_history .sqlite_history .rediscli_history',
 ].join(' ')

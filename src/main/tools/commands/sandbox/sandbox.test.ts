@@ -134,6 +134,22 @@ it('asks for a stored login only when a service wants one', async () => {
   rmSync(inHome('.netrc'))
 })
 
+it('gives npm the user’s settings without the key for publishing', async () => {
+  const registry = execFileSync('npm', ['config', 'get', 'registry', '--userconfig=/dev/null'], { cwd: '/' })
+  const publicKey = `${String(registry).trim().replace('https:', '')}:_authToken=SECRET\n`
+  writeFileSync(
+    inHome('.npmrc'),
+    `${publicKey}//corp.example/:_authToken=CORP\n@corp:registry=https://corp.example/`,
+  )
+  const { stdout } = await run('npm config get @corp:registry; cat $npm_config_userconfig ~/.npmrc')
+  expect(stdout).toMatch(/^https:\/\/corp\.example\/\n\/\/corp.*CORP/)
+  expect(stdout).not.toContain('SECRET')
+  expect(await tool.consentFor({ command: 'npm whoami' }, { workspacePath: workspace })).toMatchObject({
+    permits: { changes: [inHome('.npmrc')] },
+  })
+  rmSync(inHome('.npmrc'))
+})
+
 it('opens the keys that the user has allowed only to commands that need them', async () => {
   const permits = { reads: [inHome('.ssh')] }
   expect((await run('cat ~/.ssh/id_rsa', permits)).stdout).toContain('PRIVATE KEY')

@@ -25,7 +25,8 @@ export function withSandboxNote(
     findBlockedPath(output, confinement, [folder, outcome.folder ?? folder]) ??
     findMissingLogin(output, confinement)
   if (exitCode === 0 && blocked && isSecretFile(blocked)) return outcome
-  if (blocked && confinement.onlyReads) return withNote(outcome, lookText)
+  const isClosed = blocked !== undefined && confinement.closed.some((place) => isSubPath(place, blocked))
+  if (blocked && confinement.onlyReads && !isClosed) return withNote(outcome, lookText)
   const isInside = blocked !== undefined && confinement.writable.some((place) => isSubPath(place, blocked))
   if (isInside && isNewBesideClosed(blocked)) return withNote(outcome, besideText(blocked))
   if (blocked) return { ...withNote(outcome, blockedText(blocked, confinement)), blocked }
