@@ -4,8 +4,11 @@ import { escapeXml, XmlEdits } from './XmlEdits'
 
 type Kind = 'ins' | 'del'
 
+const isInsertion = (name: string): boolean => name === 'w:ins' || name === 'w:moveTo'
+
 /** Marks the changes in a Word file as the user's, where the file tracks changes. */
 export class Revisions {
+  private readonly escapedAuthor: string
   private readonly attributes: string
 
   /**
@@ -19,7 +22,8 @@ export class Revisions {
     private lastId: number,
   ) {
     const date = new Date().toISOString().replace(/\.\d+/, '')
-    this.attributes = ` w:author="${escapeXml(author).replaceAll('"', '&quot;')}" w:date="${date}"`
+    this.escapedAuthor = escapeXml(author).replaceAll('"', '&quot;')
+    this.attributes = ` w:author="${this.escapedAuthor}" w:date="${date}"`
   }
 
   /** Returns the marks for a Word file with the given parts and settings. */
@@ -63,13 +67,32 @@ export class Revisions {
 
   /** Returns paragraphs or rows as deleted, or an empty text if they can be removed without a mark. */
   markRemoved(xml: string): string {
+    if (this.isOwn(xml)) return ''
     const isOthers = [...readXml(xml)].some(
       (piece) =>
-        piece.kind === 'open' &&
-        /^w:(?:ins|moveTo)$/.test(piece.name) &&
-        piece.attribute('w:author') !== this.author,
+        piece.kind === 'open' && isInsertion(piece.name) && piece.attribute('w:author') !== this.author,
     )
     return isOthers || (this.isTracking && xml.startsWith('<w:')) ? this.markAll('del', xml) : ''
+  }
+
+  /** Whether the user has inserted a whole paragraph or row, which then disappears when it is removed again. */
+  private isOwn(xml: string): boolean {
+    const properties =
+      /^<w:(?:p|tr)\b[^>]*>\s*(?:<w:tblPrEx>[^]*?<\/w:tblPrEx>\s*)?<w:(pPr|trPr)\b(?:(?!<\/w:\1>|<w:\1Change)[^])*/.exec(
+        xml,
+      )
+    const [mark] = /<w:ins [^>]*>/.exec(properties?.[0] ?? '') ?? []
+    if (!mark?.includes(` w:author="${this.escapedAuthor}"`)) return false
+    const insertions: (string | undefined)[] = []
+    for (const piece of readXml(xml)) {
+      if (piece.kind === 'text') continue
+      const isOpen = piece.kind === 'open'
+      if (isInsertion(piece.name)) {
+        if (isOpen) insertions.push(piece.attribute('w:author'))
+        else insertions.pop()
+      } else if (isOpen && piece.name === 'w:r' && insertions.at(-1) !== this.author) return false
+    }
+    return true
   }
 
   private tag(kind: Kind, end = ''): string {
@@ -81,12 +104,27 @@ export class Revisions {
     /** How many runs are open, because a text box is inside of a run. */
     let runs = 0
     let deletions = 0
+    /** The authors of the insertions around the current run. */
+    const insertions: (string | undefined)[] = []
+    let runStart = 0
     for (const piece of readXml(xml)) {
       if (piece.kind === 'text') continue
       const { name, start, end } = piece
       const isOpen = piece.kind === 'open'
       if (name === 'w:del' || name === 'w:moveFrom') deletions += isOpen ? 1 : -1
       if (deletions > 0) continue
+      if (isInsertion(name)) {
+        if (isOpen) insertions.push(piece.attribute('w:author'))
+        else insertions.pop()
+      }
+      if (kind === 'del' && insertions.at(-1) === this.author) {
+        // What the user has inserted disappears without a mark.
+        if (name !== 'w:r') continue
+        if (isOpen && runs === 0) runStart = start
+        runs += isOpen ? 1 : -1
+        if (!isOpen && runs === 0) edits.replace({ start: runStart, end }, '')
+        continue
+      }
       if (name === 'w:r') {
         if (isOpen && runs === 0) edits.insert(start, this.tag(kind))
         runs += isOpen ? 1 : -1

@@ -179,6 +179,21 @@ test('marks every change where the file tracks them: texts, paragraphs and rows'
   expect(ownMarks(xml)).toContain('<w:tr><w:trPr><del/></w:trPr>')
 })
 
+test('removes the user’s own tracked insertions without a mark', async () => {
+  await put('合同.docx', { ...contract, 'word/settings.xml': '<w:settings><w:trackRevisions/></w:settings>' })
+  await replace('合同.docx', '付清 <全款>。', '付清 <全款>。\n\n另议。')
+  await replace('合同.docx', '另议。\n', '')
+  await replace('合同.docx', '| 一 |  |', '| 一 |  |\n| 二 | 70% |')
+  await replace('合同.docx', '| 二 | 70% |\n', '')
+  const { 'word/document.xml': restored } = await openPackage(readFileSync(inside('合同.docx')))
+  expect(restored).toBe(contract['word/document.xml'])
+  await replace('合同.docx', '乙方：', '承租方：')
+  await replace('合同.docx', '承租方：', '')
+  const text = await readWord(readFileSync(inside('合同.docx')))
+  expect(text).toContain('王小云 删去「乙方：」')
+  expect(text).not.toContain('承租')
+})
+
 const formField = `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default w:val="0"/></w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText> FORMCHECKBOX </w:instrText></w:r>${field('end')}`
 const boxControl = `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="0"/><w14:checkedState w14:val="2612"/></w14:checkbox></w:sdtPr><w:sdtContent>${run('☐')}</w:sdtContent></w:sdt>`
 const symbol = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`
