@@ -135,8 +135,8 @@ class ReviewReader {
     const isDeleted = marks.some(({ kind }) => kind === 'deleted')
     if (!isDeleted) {
       for (const comment of this.openComments) comment.place += text
-      for (const author of this.openChanges.keys())
-        if (!marks.some((mark) => mark.author === author)) this.openChanges.delete(author)
+      // What others have inserted into a change doesn't end it.
+      if (marks.length === 0) this.openChanges.clear()
     }
     const insertion = marks.findLast(({ kind }) => kind === 'inserted')
     for (const mark of marks) {

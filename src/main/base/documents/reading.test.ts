@@ -68,7 +68,7 @@ test('lists comments and tracked changes after the text of a Word file', async (
   const end = by('del', '李敏', '')
   const document = [
     `<w:p><w:commentRangeStart w:id="7"/>${run('租金')}<w:commentRangeEnd w:id="7"/><w:r><w:commentReference w:id="7"/></w:r>`,
-    `${deleted('周志强', '25,')}${deleted('周志强', '000')}${by('ins', '周志强', run('28,000') + deleted('李敏', '28,500'))}</w:p>`,
+    `${deleted('周志强', '25,')}${deleted('周志强', '000')}${by('ins', '周志强', run('28,000') + deleted('李敏', '28,500'))}${by('ins', '李敏', run('起'))}${by('ins', '周志强', run('/月'))}</w:p>`,
     `<w:p><w:pPr><w:rPr>${end}</w:rPr></w:pPr>${deleted('李敏', '第一条')}</w:p><w:p>${deleted('李敏', '第二条')}</w:p>`,
     `<w:p>${run('完')}${by('ins', '李敏', deleted('李敏', '又删了'))}</w:p>`,
   ]
@@ -78,12 +78,12 @@ test('lists comments and tracked changes after the text of a Word file', async (
   const list = [
     '审阅记录（不是正文，修改时不能引用）',
     '周志强 批注「租金」（已解决）：第三年 另议',
-    '周志强 把「25,000」改成「28,00028,500」',
-    '李敏 删去「28,500」',
+    '周志强 把「25,000」改成「28,00028,500/月」',
+    '李敏 把「28,500」改成「起」',
     '李敏 删去「第一条 第二条」',
   ]
-  expect(await readWord(file)).toBe(`租金28,000\n\n完\n\n${list.join('\n')}`)
-  expect(await readWord(file, 'text')).toBe('租金28,000\n\n完')
+  expect(await readWord(file)).toBe(`租金28,000起/月\n\n完\n\n${list.join('\n')}`)
+  expect(await readWord(file, 'text')).toBe('租金28,000起/月\n\n完')
 })
 
 test('continues the numbers of a Word list in the next one, unless that one restarts', async () => {
