@@ -53,6 +53,7 @@ async function readComments(read: ReadPart): Promise<string[]> {
         }
         const isOpen = piece.kind === 'open'
         if (/:(?:text|t)$/.test(piece.name)) isText = isOpen
+        else if (piece.name === 'a:p' && open.length > 0) open.at(-1)!.text += '\n'
         else if (!/:(?:cm|reply)$/.test(piece.name)) continue
         else if (!isOpen) open.pop()
         else {
