@@ -12,6 +12,7 @@ import { packSlides } from '../../tools/documents/slides/packSlides'
 import { prepareDeck } from '../../tools/documents/slides/prepareDeck'
 import { readDocument, readDocumentBytes } from './readDocument'
 import { picturePagesIn, readPages } from './readPages'
+import { withOrdinaryCharacters } from './ordinaryCharacters'
 import { readPdf } from './readPdf'
 import { readSlides } from './readSlides'
 import { readWord } from './readWord'
@@ -268,6 +269,7 @@ test('reads a Chinese PDF that contains no font', async () => {
 test('turns the radicals in browsers’ PDF files into ordinary characters, and no others', async () => {
   const text = await readPdf(new Uint8Array(invoice('⾃来⽔⻘⻝⻆㎡①，')))
   expect(text).toContain('自来水青食角㎡①，')
+  expect(withOrdinaryCharacters('客⼾，⾃来⽔，塑㬵，㎡①')).toBe('客户，自来水，塑胶，㎡①')
 })
 
 test('returns scanned pages of a PDF as pictures, but no empty pages', async () => {
