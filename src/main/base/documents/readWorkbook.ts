@@ -152,7 +152,7 @@ function commentsOf(sheet: WorkSheet, nameOf: (row: number, column: number) => s
     (row ?? []).flatMap((cell, column) =>
       (cell?.c ?? []).map(({ a = '', t = '', T: isThreaded }) => {
         const author = unescapeXml(decode(a))
-        const text = isThreaded ? unescapeXml(decode(t)) : t
+        const text = isThreaded ? unescapeXml(decode(t)) : t.split('\0')[0]! // old workbooks have bytes after it
         const begin = text.startsWith(`${author}:`) ? author.length + 1 : 0 // Excel also writes the name into the text
         return { author, text: text.slice(begin), place: nameOf(rowIndex, column) }
       }),
