@@ -333,6 +333,16 @@ test('suggests files with the same name as a missing one, or files that mention 
   await expect(call('file-read', { path: 'nowhere.ts' })).rejects.toThrow('file-search')
 })
 
+test.skipIf(process.platform === 'win32')('suggests the file that a path of Windows means', async () => {
+  for (const folder of ['a', 'b', 'c']) {
+    mkdirSync(inside(folder))
+    put(`${folder}/handler.py`, 'pass\n')
+  }
+  await expect(call('file-read', { path: 'C:\\app\\b\\handler.py' })).rejects.toThrow(
+    /相关文件：\nb\/handler.py$/,
+  )
+})
+
 test('lists and searches return paths that can be used in the next call', async () => {
   mkdirSync(inside('src/deep'))
   mkdirSync(inside('node_modules/x'), { recursive: true })

@@ -1,4 +1,4 @@
-import { basename, join, parse } from 'node:path'
+import { basename, join, parse, sep } from 'node:path'
 import { letterPairs, similarity } from '../../base/text/similarity'
 import { literalPattern } from '../../base/text/literalPattern'
 import type { ToolContext } from '../registry/types'
@@ -6,6 +6,7 @@ import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { SearchRequest } from '../../workspace/search/messages'
 import { isPathAllowed, listedPath, resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
 import { fileLocatingMemory } from '../../workspace/locate/FileLocatingMemory'
+import { projectFileFor } from '../../workspace/locate/projectFileFor'
 
 const MAX_CANDIDATES = 5
 const TIME_LIMIT_MS = 5_000
@@ -27,6 +28,9 @@ export async function missingFileError(
   const known = await fileLocatingMemory.lookup(path, workspace).catch(() => undefined)
   if (known && isPathAllowed(known, context.workspacePath, context.allowedPaths))
     return new Error(`文件不存在：${path}\n相关文件：\n${listedPath(known, context)}`)
+  // On other systems, a whole path of Windows, as in a stack trace, is a single name.
+  const meant = sep === '/' && name.includes('\\') && (await projectFileFor(name, workspace))
+  if (meant) return new Error(`文件不存在：${path}\n相关文件：\n${listedPath(meant, context)}`)
   const named = await find(path, { include: [name] }, context, search)
   const similar = named ? undefined : await findSimilar(path, context, search)
   const candidates =
