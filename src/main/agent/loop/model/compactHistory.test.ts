@@ -115,6 +115,24 @@ it('the end of a text that is too long can be read in the record', () => {
   expect(estimateTokens(text)).toBeLessThan(12_000)
 })
 
+it('in a long conversation, the user’s words outlast the results, and the first ones all others', () => {
+  const turns = (count: number) =>
+    Array.from({ length: count }, (_, at) => [
+      said(`愿望${at}：${'做得好看一点'.repeat(15)}`),
+      answer(`结果${at}：${'改了样式'.repeat(20)}`),
+    ]).flat()
+  const record = { folder: '/record', files: () => [] } as unknown as ConversationRecord
+  const textFor = (count: number) =>
+    textOf(compact([rules, said('金额一律按分存'), answer('好'), ...turns(count)], 24_000, { record })[1]!)
+  const text = textFor(120)
+  for (const kept of ['金额一律按分存', '愿望0：', '愿望90：', '结果90：']) expect(text).toContain(kept)
+  expect(text).not.toContain('结果0：')
+  const longer = textFor(600)
+  expect(longer).toContain('金额一律按分存')
+  expect(longer).toMatch(/接下来的 \d+ 段只在记录里/)
+  expect(estimateTokens(longer)).toBeLessThan(14_000)
+})
+
 it('the user’s instructions are kept whole, and of the facts those that fit', () => {
   const instructions = ['你是店员。'.repeat(300), '叫我阿梅']
   const facts = ['目录'.repeat(2000), '可以写入的目录：/w']

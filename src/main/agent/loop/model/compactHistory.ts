@@ -111,14 +111,15 @@ function talkFor(exchanges: Exchange[], notes: string, { room, record, workspace
   )
   const isTight = shown !== exchanges
   const texts = shown.map(({ said, done, changed = [] }) => {
+    const words = said.length > 0 ? `【用户】${said.map(cutSaid).join('\n')}` : ''
     const parts = [
-      said.length > 0 && `【用户】${said.map(cutSaid).join('\n')}`,
+      words,
       done.length > 0 && `【你】${done.map(cutDone).join('\n')}`,
       changed.length > 0 && !isTight && `（改动：${nameFiles(changed, workspacePath, maxChangedNames)}）`,
     ]
-    return parts.filter(Boolean).join('\n')
+    return { words, whole: parts.filter(Boolean).join('\n') }
   })
-  return latest(texts, room * (shares.talk + 0.1))
+  return fittingTalk(texts, room * (shares.talk + 0.1))
 }
 
 /** Drops the oldest steps of unfinished work until the rest fits. Answers are kept. */
@@ -144,12 +145,37 @@ function commonLength(texts: string[], room: number): number {
 
 const tokensIn = (texts: string[]) => texts.reduce((sum, text) => sum + estimateTokens(text), 0)
 
-/** Returns the latest texts that fit, and always the last one. */
-function latest(texts: string[], room: number): string[] {
-  let size = 0
-  const tooMany = texts.findLastIndex((text) => (size += estimateTokens(text)) > room) + 1
-  const dropped = Math.min(tooMany, texts.length - 1)
-  return dropped > 0 ? [`（更早的 ${dropped} 段只在记录里）`, ...texts.slice(dropped)] : texts
+interface ExchangeText {
+  /** What the user has said. */
+  words: string
+  whole: string
+}
+
+/** Leaves out the oldest results until the exchanges fit, and only then words of the user. */
+function fittingTalk(exchanges: ExchangeText[], room: number): string[] {
+  let excess = tokensIn(exchanges.map(({ whole }) => whole)) - room
+  let shortened = 0
+  const texts = exchanges.map(({ words, whole }, at) => {
+    if (excess <= 0 || at === exchanges.length - 1) return whole
+    excess -= estimateTokens(whole) - estimateTokens(words)
+    shortened++
+    return words
+  })
+  return [
+    ...(shortened > 0 ? [`（最早的 ${shortened} 段只列出用户的话，你的答复在记录里）`] : []),
+    ...firstAndLatest(texts.filter(Boolean), room),
+  ]
+}
+
+/** Returns the first text, which often contains the rules for all that follows, and the latest ones that fit. */
+function firstAndLatest(texts: string[], room: number): string[] {
+  let size = estimateTokens(texts[0] ?? '')
+  const last = texts.length - 1
+  const tooMany = texts.findLastIndex((text, at) => at > 0 && (size += estimateTokens(text)) > room)
+  const dropped = Math.min(tooMany, last - 1)
+  return dropped > 0
+    ? [texts[0]!, `（接下来的 ${dropped} 段只在记录里）`, ...texts.slice(dropped + 1)]
+    : texts
 }
 
 /** Returns the texts that fit, the first ones first. */

@@ -118,7 +118,8 @@ export function cutText(text: string, length: number, record: readonly RecordFil
     const at = file.text.lastIndexOf(text)
     if (at < 0) continue
     const line = file.text.slice(0, at + length).split('\n').length
-    return `${start}…（太长，后面省略，从 ${file.path} 的第 ${line} 行接着读）`
+    const cut = `${start}…（太长，后面省略，从 ${file.path} 的第 ${line} 行接着读）`
+    return cut.length < text.length ? cut : text
   }
   return `${start}…（太长，后面省略）`
 }
