@@ -51,7 +51,8 @@ export async function readHistory(
     }
     for (const open of turn.openFolders ?? []) openFolders.add(open)
     if (said[at - 1]?.role === 'user') at-- // the stored turn already contains the user's message
-    if (isAskedAgain(turn.messages, parts.length > 0 ? parts.at(-1)![0] : next)) continue
+    const isRepeated = isAskedAgain(turn.messages, parts.length > 0 ? parts.at(-1)![0] : next)
+    if (isRepeated && !turn.compaction) continue // a summary costs a request, so it is kept
     if (parts.length === 0) {
       ;({ folder, endedAt } = turn)
       isBrokenOff = isUnfinished(turn.messages)
