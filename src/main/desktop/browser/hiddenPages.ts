@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord, parseRecord } from '../../../shared/record'
+import { messageOf } from '../../../shared/result'
 import { BrowserPipe, type PipeSession } from './browserPipe'
 import { browserFolder, findBrowser, quietArguments } from './browser'
 import { clearProfileLock } from './clearProfileLock'
@@ -130,12 +131,26 @@ export async function capturePage(
     for (let deviceScaleFactor = 1; ; deviceScaleFactor /= 2) {
       const metrics = { width, height, deviceScaleFactor, mobile: false }
       await page.session.send('Emulation.setDeviceMetricsOverride', metrics)
-      const { data } = await page.session.send('Page.captureScreenshot', { format: 'png' })
-      const png = Buffer.from(data, 'base64')
+      const png = await takePicture(page.session)
       if (png.length <= mostBytes) return png
     }
   } finally {
     await page.close()
+  }
+}
+
+const mostAttempts = 5
+
+/** Takes a picture of the shown page. Tries again if the page is just giving way to another one. */
+async function takePicture(session: PipeSession): Promise<Buffer> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const { data } = await session.send('Page.captureScreenshot', { format: 'png' })
+      return Buffer.from(data, 'base64')
+    } catch (error) {
+      if (attempt === mostAttempts || !messageOf(error).includes('active page')) throw error
+      await wait(200 * attempt)
+    }
   }
 }
 
