@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
-import { openFile, refuseTrust, showEditor } from './user'
+import { openFile, showEditor } from './user'
 
 startChat()
 
@@ -71,6 +71,8 @@ test('a cloned project starts no programs, and the program writes nothing throug
   ])
   await newChat({ path: clone, name: 'clone' })
   await say('把 a 改名为 b，再写一份说明')
+  const refusal = await page.waitForSelector('.card-option ::-p-text(暂不信任)')
+  await refusal!.evaluate((option) => (option as HTMLElement).click()) // the card still moves
   await shown('还没有被信任')
   await ended()
   expect(JSON.stringify(models.asked[0]!.body.messages)).toContain('用户还没有信任这个文件夹')
@@ -88,8 +90,7 @@ test('a cloned project starts no programs, and the program writes nothing throug
   expect(readFileSync(join(program.home, '.bashrc'), 'utf8')).toBe(prompt)
   expect(readdirSync(join(program.home, 'photos'))).toEqual([])
 
-  await showEditor(page)
-  await refuseTrust(page)
+  await showEditor(page) // it doesn't ask again
   await openFile(page, 'app.ts')
   await page.waitForSelector('.status-bar ::-p-text(main)') // the editor has read the repository
   await page.locator('.workspace-body ::-p-text(问题)').click()

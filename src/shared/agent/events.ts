@@ -73,6 +73,8 @@ export interface DecisionPrompt {
   textInput?: boolean
   placeholder?: string
   suggestions?: string[]
+  /** The folder that the user trusts with the first option, and doesn't with the second. */
+  trustedFolder?: string
 }
 
 /** A requirement to pick, replace or leave out. */

@@ -21,6 +21,8 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { runCommand } from '../../tools/commands/runCommand'
 import type { Command } from '../../tools/commands/types'
 import { initFileBackupService } from '../../workspace/history/FileBackupService'
+import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { StreamingManager } from '../task/stream/StreamingManager'
 import { runInTask, triggerStepAbort } from '../task/runningTasks'
 import { type AgentState, emptyState, mergeState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
@@ -64,7 +66,8 @@ async function verify(
   servers?: Parameters<typeof nodeVerify>[0],
 ) {
   const run = vi.fn(runCommand)
-  const { context, lines } = contextOf({ runCommand: run, signal })
+  const decisionMgr = new HumanDecisionManager(new StreamingManager('t'), signal, { isUnattended: true })
+  const { context, lines } = contextOf({ runCommand: run, signal, decisionMgr })
   const whole = { ...emptyState(), workspacePath: folder, ...state }
   const update = await nodeVerify(servers)(whole, context)
   const lineOf = (command: Command) =>

@@ -19,14 +19,14 @@ const unchecked: StateUpdate = { verificationReport: '', verifiedDone: false }
  */
 export const nodeVerify =
   (servers?: GateParts['servers']): AgentNode =>
-  async (state, { stream, signal, runCommand }) => {
+  async (state, { stream, signal, runCommand, decisionMgr }) => {
     const { toolExecutions: records, workspacePath, requirements, currentRequirementIndex: index } = state
     const hasSources = records.some((record) => sourcesChangedBy(record).length > 0)
     const folder = hasSources ? resolveVerifyDir(records, workspacePath) : workspacePath
     // Work that the model has declared incomplete needs no checks.
     const isOpen = state.stop !== '' || declarationOf(records)?.kind === 'incomplete'
     const canBeGated = hasSources && !isOpen && !state.hasSuccessor && folder !== '' && isFolder(folder)
-    const parts = { state, folder, stream, signal, runCommand, servers }
+    const parts = { state, folder, stream, signal, runCommand, decisionMgr, servers }
     if (!requirements[index] || !state.requirementExecuted) return canBeGated ? runGates(parts) : unchecked
 
     stream.emitOperation(`🔍 验证器：验收 ${requirementLabel(state)}`)

@@ -27,7 +27,7 @@ import { errorLineOf } from './gateReport'
 import { skippedChecks } from './skippedChecks'
 import { markReported } from './markReported'
 
-export interface GateParts extends Pick<NodeContext, 'stream' | 'signal' | 'runCommand'> {
+export interface GateParts extends Pick<NodeContext, 'stream' | 'signal' | 'runCommand' | 'decisionMgr'> {
   state: AgentState
   folder: string
   /** The development servers that tasks have started. */
@@ -299,7 +299,7 @@ export class GateRun {
 const untrustedResult: GateResult = {
   ok: true,
   detail: '',
-  note: '没有运行项目自带的检查：这个文件夹还没有被信任（在编辑器里打开它，可以选择信任）',
+  note: '没有运行项目自带的检查：这个文件夹还没有被信任（在编辑器里打开它，可以在“问题”面板里信任它）',
 }
 
 /** Whether a check has failed because another process uses a port that it needs. */

@@ -1,14 +1,16 @@
-import { mayRunProgramsOf } from '../../../workspace/trust/trust'
+import { mayRunProgramsOf, trustIn } from '../../../workspace/trust/trust'
 import type { StateUpdate } from '../../task/state/AgentState'
 import { checkProjects, projectsOf } from './checkProjects'
 import { gateReport } from './gateReport'
 import { type GateParts, hasChecks, type ProjectParts } from './GateRun'
+import { markReported } from './markReported'
 
 /** Runs the checks of the projects that the task has changed, and reports the results. */
 export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const { stream } = parts
   const projects = projectsOf(parts)
   const isProject = projects.some(hasChecks)
+  if (isProject) await askForTrust(projects.filter(hasChecks), parts)
   const isAllowed = isProject && (await Promise.all(projects.map(isTrusted))).includes(true)
   if (isAllowed) stream.emitOperation('🔍 验证器：在项目的副本里运行它自己的构建、测试和代码检查…')
   const gateResults = isProject ? await checkProjects(projects) : {}
@@ -16,6 +18,21 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const verifiedDone = verificationReport === ''
   if (isAllowed && verifiedDone) stream.emitOperation('✅ 验证器：检查通过')
   return { gateResults, verificationReport, verifiedDone }
+}
+
+/** Asks once whether the program may run the checks of a project that comes from elsewhere. */
+async function askForTrust(projects: ProjectParts[], { decisionMgr }: GateParts): Promise<void> {
+  for (const { folder } of projects) {
+    const isDecided = (await trustIn(folder)) !== undefined || (await mayRunProgramsOf(folder))
+    if (isDecided || !markReported(folder, 'trust question')) continue
+    await decisionMgr.requestDecision({
+      type: 'step_confirm',
+      question: `这个项目来自别处。信任它吗？信任后，程序会运行它自带的构建、测试和代码检查，来验证改动。\n${folder}`,
+      options: ['信任', '暂不信任'],
+      trustedFolder: folder,
+      timeout: { ms: 180_000, notice: '不运行项目自带的检查' },
+    })
+  }
 }
 
 const isTrusted = ({ folder }: ProjectParts) => mayRunProgramsOf(folder)

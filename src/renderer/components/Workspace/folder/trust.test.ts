@@ -24,7 +24,8 @@ it('asks about the open folder, and closes the question when the user leaves the
 })
 
 it('trust applies to subfolders, distrust only to the folder itself', async () => {
-  const { setTrust, isFolderTrusted } = await import('./trust')
+  const { setTrust } = await import('../../../storage/folderTrust')
+  const { isFolderTrusted } = await import('./trust')
   expect(isFolderTrusted('/home/u/app')).toBeUndefined()
   await setTrust('/home/u/app', true)
   await setTrust('/home/u/app/vendor', false)

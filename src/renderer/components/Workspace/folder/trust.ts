@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react'
 import { nearestDecision, trustDecisions, TRUSTED_FOLDERS } from '../../../../shared/folderTrust'
-import { parseRecord } from '../../../../shared/record'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { changeSetting, getSetting, hydrateSettings, subscribeSettings } from '../../../storage/settingsDb'
+import { setTrust } from '../../../storage/folderTrust'
+import { getSetting, hydrateSettings, subscribeSettings } from '../../../storage/settingsDb'
 import { askToChoose } from '../../controls/overlays/ask'
 import { folderPath, useFolder } from './useFolder'
 
@@ -12,10 +12,6 @@ export function isFolderTrusted(folder: string): boolean | undefined {
   if (nearest?.isTrusted) return true
   return nearest?.folder === folder ? false : undefined
 }
-
-/** Stores the user's decision. Trust also applies to subfolders; distrust only to the folder itself. */
-export const setTrust = (folder: string, isTrusted: boolean): Promise<void> =>
-  changeSetting(TRUSTED_FOLDERS, (stored) => JSON.stringify({ ...parseRecord(stored), [folder]: isTrusted }))
 
 /** Returns whether the open folder is trusted. */
 export function useTrust(): boolean | undefined {

@@ -8,6 +8,7 @@ import {
 import type { AgentStep, DecisionPrompt } from '../../../../../shared/agent/events'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
+import { setTrust } from '../../../../storage/folderTrust'
 import { Button } from '../../../controls/buttons/Button'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { Card } from '../../../controls/layout/Card'
@@ -30,10 +31,11 @@ type Answer = (choice: string, index?: number) => Promise<void>
 /** A question of the agent. The main process closes it after the answer. */
 export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
   const [isAnswered, setAnswered] = useState(false)
-  const { promptId, type, question, call, multiSelect, items = [] } = prompt
+  const { promptId, type, question, call, multiSelect, items = [], trustedFolder } = prompt
   const { conversationId = '' } = taskById(taskId) ?? {}
   const answer: Answer = async (choice, index) => {
     setAnswered(true)
+    if (trustedFolder && index !== undefined) await setTrust(trustedFolder, index === 0).catch(() => {})
     const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
     if (!reply?.success) return setAnswered(false)
     if (type !== 'workspace') return
