@@ -1,7 +1,18 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { access, constants, lstat, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import {
+  access,
+  constants,
+  lstat,
+  mkdir,
+  open,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  writeFile,
+} from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { ignoreMissing } from './fileEntry'
 import { checkNewPath } from './windowsNames'
 import { renamePatiently } from './renamePatiently'
@@ -15,16 +26,43 @@ type Content = Buffer | AsyncIterable<Buffer>
  * the file overwritten in place. The path must not be a link. Creates missing folders.
  */
 export async function writeWhole(path: string, bytes: Content, mode?: number): Promise<void> {
-  const before = await lstat(path).catch(ignoreMissing)
+  await writeAt(path, path, bytes, mode)
+}
+
+/**
+ * Does the same with a path that was checked and contains no links. Fails if another program has put a link there since
+ * then, on Linux also while it writes.
+ */
+export async function writeWholeAt(path: string, bytes: Content): Promise<void> {
+  if (process.platform !== 'linux') return writeWhole(path, bytes)
+  const folder = dirname(path)
+  if (!(await lstat(folder).catch(ignoreMissing))) await makeFolder(folder)
+  const handle = await open(folder, constants.O_DIRECTORY)
+  const opened = `/proc/self/fd/${handle.fd}`
+  try {
+    if ((await readlink(opened)) !== folder) throw new Error(`链接指向允许的目录之外，已拒绝：${path}`)
+    await writeAt(path, join(opened, basename(path)), bytes)
+  } catch (error) {
+    if (error instanceof Error) error.message = error.message.replaceAll(opened, folder)
+    throw error
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Writes to `place`, which is another name of `path`. */
+async function writeAt(path: string, place: string, bytes: Content, mode?: number): Promise<void> {
+  const before = await lstat(place).catch(ignoreMissing)
   if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
-  if (before) await access(path, constants.W_OK)
+  if (before) await access(place, constants.W_OK)
   else {
     checkNewPath(path)
-    await makeFolder(dirname(path))
+    await makeFolder(dirname(place))
   }
   const rightsWanted = mode ?? before?.mode
-  const fresh = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`)
-  const forget = await recordUnfinishedWrite(fresh)
+  const name = `.${randomBytes(6).toString('hex')}.tmp`
+  const fresh = join(dirname(place), name)
+  const forget = await recordUnfinishedWrite(join(dirname(path), name))
   try {
     const handle = await open(fresh, 'wx', rightsWanted === undefined ? undefined : 0o600)
     try {
@@ -35,11 +73,11 @@ export async function writeWhole(path: string, bytes: Content, mode?: number): P
     } finally {
       await handle.close()
     }
-    await (before ? rename(fresh, path) : renamePatiently(fresh, path)) // an old file can also be overwritten
+    await (before ? rename(fresh, place) : renamePatiently(fresh, place)) // an old file can also be overwritten
   } catch (error) {
     await rm(fresh, { force: true }).catch(() => {}) // throw the original error
     if (!before || !isRefusal(error)) throw Object.assign(error as Error, { path }) // the path that the caller knows
-    await writeInPlace(path, bytes)
+    await writeInPlace(place, bytes)
   } finally {
     await forget()
   }

@@ -93,7 +93,9 @@ export abstract class FileTool<Args extends object> extends BaseTool {
         requireTextFormat(path)
         await requireChangeableSize(path)
       }
-      return this.run(path, args, context)
+      // A running program may replace a folder by a link after the path was checked.
+      const checkPlace = (place: string) => void resolveToolPath(place, context, this.use)
+      return this.run(path, args, { ...context, checkPlace })
     }
     const { backupId, isUnchanged, ...answer } = await this.services.access(
       { path, use: this.use, asked: context.askedFolders },

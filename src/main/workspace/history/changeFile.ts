@@ -1,7 +1,7 @@
 import { lstat, unlink } from 'node:fs/promises'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
-import { writeWhole } from '../../base/files/writeWhole'
+import { writeWholeAt } from '../../base/files/writeWhole'
 import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
 import type { TextEncoding } from '../../../shared/text/encodings'
@@ -16,6 +16,8 @@ export interface Changer {
   /** Whether to keep no former content, for example outside the workspace. */
   withoutHistory?: boolean
   signal?: AbortSignal
+  /** Throws if the file may not be changed. Receives its path without links, just before the change. */
+  checkPlace?: (path: string) => void
   /** Receives the current and the new text. If it is set, nothing is written. */
   onPreview?: (diff: { original: string; modified: string }) => void
 }
@@ -67,25 +69,32 @@ export function changeBytes<Answer>(
   by: Changer,
   edit: (before: Buffer | undefined) => Promise<{ bytes: Buffer; answer: Answer }>,
 ): Promise<Answer & Written> {
-  const file = realPathOf(path)
+  const file = placeOf(path, by)
   return fileQueue.run(file, async () => {
     const before = await readBytes(file)
     const { bytes, answer } = await edit(before)
     if (by.onPreview) return { ...answer, backupId: undefined }
     if (by.taskId !== undefined && before?.equals(bytes)) return { ...answer, isUnchanged: true as const }
-    return { ...answer, backupId: await withBackup(file, by, () => writeWhole(file, bytes)) }
+    return { ...answer, backupId: await withBackup(file, by, () => writeWholeAt(file, bytes)) }
   })
 }
 
 /** Replaces a whole binary file. Returns the id of its backup. */
 export function replaceBytes(path: string, bytes: Buffer, by: Changer): Promise<string | undefined> {
+  const file = placeOf(path, by)
+  return fileQueue.run(file, () => withBackup(file, by, () => writeWholeAt(file, bytes)))
+}
+
+function placeOf(path: string, { checkPlace }: Changer): string {
   const file = realPathOf(path)
-  return fileQueue.run(file, () => withBackup(file, by, () => writeWhole(file, bytes)))
+  checkPlace?.(file)
+  return file
 }
 
 /** Deletes a file, or a link without its target. */
 export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted: true }>> {
   const file = entryPathOf(path)
+  by.checkPlace?.(file)
   return fileQueue.run(file, async () => {
     const found = await lstat(file).catch(ignoreMissing)
     if (!found) throw new Error(`文件不存在：${path}`)
