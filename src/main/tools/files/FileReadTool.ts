@@ -72,7 +72,7 @@ export class FileReadTool extends FileTool<Args> {
     const document = isReadableDocument(path) ? await readDocument(path) : undefined
     const range =
       document === undefined
-        ? await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
+        ? await readLineRange({ ...context, path, start, count, maxLength: MAX_RESULT })
         : documentLines(document, start, count)
     const { totalLines, content, length } = range
     if (start > Math.max(1, totalLines)) throw new Error(`offset 超出范围：文件共 ${totalLines} 行`)

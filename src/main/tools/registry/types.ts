@@ -74,7 +74,7 @@ export interface ToolContext {
   onOutsidePath?: (path: string, isBlocked?: boolean) => void
   /** Called with the changes that a call would make to a text file. The file isn't changed then. */
   onPreview?: (diff: BackupDiff) => void
-  /** Throws if the call may not change a file. Receives its path without links, just before the change. */
+  /** Throws if the call may not use a file. Receives its path without links, just before it is read or changed. */
   checkPlace?: (path: string) => void
   /**
    * Called with the changes that a call has made if they weren't known in advance. Also called if the call has

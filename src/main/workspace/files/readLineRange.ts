@@ -1,5 +1,4 @@
-import { createReadStream } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { type FileHandle, open, readlink } from 'node:fs/promises'
 import { decodeText, decoderOf, formatOf, type TextFormat } from './textFormat'
 
 const LINE_FEED = 10
@@ -14,26 +13,39 @@ interface LineRange {
   encoding?: TextFormat['encoding']
 }
 
-/** Reads `count` lines beginning with line `start`. The file is streamed, since a log may be larger than the memory. */
-export async function readLineRange(options: {
+interface RangeOptions {
   path: string
   start: number
   count: number
   maxLength: number
   signal?: AbortSignal
-}): Promise<LineRange> {
+  /** Throws if the file may not be read. Receives the path of the opened file, on Linux only. */
+  checkPlace?: (path: string) => void
+}
+
+/** Reads `count` lines beginning with line `start`. The file is streamed, since a log may be larger than the memory. */
+export async function readLineRange(options: RangeOptions): Promise<LineRange> {
+  const file = await open(options.path)
+  try {
+    if (process.platform === 'linux') options.checkPlace?.(await readlink(`/proc/self/fd/${file.fd}`))
+    return await readFrom(file, options)
+  } finally {
+    await file.close()
+  }
+}
+
+async function readFrom(file: FileHandle, options: RangeOptions): Promise<LineRange> {
   const { path, start, count, maxLength, signal } = options
-  const format = formatOf(await firstBytesOf(path))
+  const first = await file.read(Buffer.alloc(2), 0, 2, 0)
+  const format = formatOf(first.buffer.subarray(0, first.bytesRead))
   // UTF-16 has no single byte for a line end, so it is converted to UTF-8 first.
   const utf16 = format.encoding.startsWith('UTF-16') ? decoderOf(format) : undefined
   const parts: Buffer[] = []
   let length = 0
   let line = 1
   let endsInLine = false
-  for await (const piece of createReadStream(path, {
-    highWaterMark: 1 << 20,
-    signal,
-  }) as AsyncIterable<Buffer>) {
+  const stream = file.createReadStream({ highWaterMark: 1 << 20, start: 0, autoClose: false, signal })
+  for await (const piece of stream as AsyncIterable<Buffer>) {
     const chunk = utf16 ? Buffer.from(utf16.decode(piece, { stream: true })) : piece
     if (chunk.includes(0)) throw new Error(`不是文本文件：${path}`)
     let from = line >= start ? 0 : -1
@@ -55,16 +67,6 @@ export async function readLineRange(options: {
     content: read.text,
     length,
     encoding: utf16 ? format.encoding : read.format?.encoding,
-  }
-}
-
-async function firstBytesOf(path: string): Promise<Buffer> {
-  const file = await open(path)
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(2))
-    return buffer.subarray(0, bytesRead)
-  } finally {
-    await file.close()
   }
 }
 
