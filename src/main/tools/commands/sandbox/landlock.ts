@@ -94,11 +94,11 @@ if (@$guard) {
   supervise();
 }
 $all = ${versionCall} > 2 ? 0x7fff : 0x3fff;
-# Older kernels can't control sockets, or connections by TCP.
-for ([0x10000, 2], [0, 2], [0, 0]) {
-  ($connect, my $network) = @$_;
+# Older kernels can't control sockets, sockets without a file, or connections by TCP.
+for ([0x10000, 2, 1], [0, 2, 1], [0, 2, 0], [0, 0, 0]) {
+  ($connect, my $network, my $nameless) = @$_;
   $network = 0 if !@$guard;
-  $rules = syscall 444, $handled = pack('QQ', $all | $connect, $network), 16, 0;
+  $rules = syscall 444, $handled = pack('QQQ', $all | $connect, $network, $nameless), 24, 0;
   last if $rules >= 0;
 }
 $rules < 0 and die "sandbox: $!\\n";

@@ -5,6 +5,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { runProgram } from '../../../base/processes/childProcess'
 import { setHelperSandbox } from '../../../base/processes/helperSandbox'
 import { runGit } from '../../../workspace/runGit'
 import type { Permissions } from '../../registry/types'
@@ -12,7 +13,7 @@ import { DevServers } from '../devServers/DevServers'
 import { runCommand } from '../runCommand'
 import { ShellExecutionTool } from '../ShellExecutionTool'
 import { confineHelper } from './confineHelper'
-import { sandboxSupport } from './landlock'
+import { perl, sandboxSupport } from './landlock'
 import { switchSandbox } from './sandbox'
 
 // Commands can use temporary folders, so this home folder has to be somewhere else.
@@ -236,6 +237,19 @@ it('asks before a command changes something outside, and then allows only that',
   const asked = await tool.consentFor({ command: worktree }, context)
   expect(asked).toMatchObject({ permits: { changes: [`${inHome('beside')}/`] } })
   expect(await run(worktree)).toMatchObject({ stdout: expect.stringContaining('[other]') })
+})
+
+it('closes sockets without a file, except those of the same command', async (context) => {
+  const version = `exit(syscall(444, 0, 0, 1) < 6 ? 1 : 0)`
+  const { exitCode } = await runProgram(perl, ['-e', version])
+  context.skip(exitCode !== 0, 'this version of Linux can’t close them')
+  const server = createServer((socket) => socket.end('connected')).listen('\0service-of-the-session')
+  const connect = (name: string) =>
+    `require("net").connect("\\0${name}").on("error", () => console.log("closed")).pipe(process.stdout)`
+  expect(await run(`node -e '${connect('service-of-the-session')}'`)).toMatchObject({ stdout: 'closed\n' })
+  const own = `require("net").createServer((s) => s.end("own")).listen("\\0own").unref(); ${connect('own')}`
+  expect(await run(`node -e '${own}'`)).toMatchObject({ stdout: 'own' })
+  server.close()
 })
 
 it('closes the sockets of services that would start programs outside', async (context) => {
