@@ -42,9 +42,15 @@ function hasUnknownPackages(folder: string): boolean {
   return existsSync(packages) && !known.some((path) => existsSync(path))
 }
 
+/** A commit soon after cloning doesn't count, because the agent may have made both with one command. */
 function hasOwnCommit(repository: string): boolean {
   const log = join(repository, 'logs', 'HEAD')
-  return /\tcommit(?: \([\w-]+\))?: /.test(textOf(log)) && !isUnpacked(log)
+  const entries = Array.from(
+    textOf(log).matchAll(/ (\d+) [+-]\d{4}\t(clone|commit)(?: \([\w-]+\))?: /g),
+    ([, time, kind]) => ({ time: Number(time), kind }),
+  )
+  const clonedAt = entries.find(({ kind }) => kind === 'clone')?.time ?? -Infinity
+  return entries.some(({ kind, time }) => kind === 'commit' && time - clonedAt > 3600) && !isUnpacked(log)
 }
 
 function hasCommits(repository: string): boolean {

@@ -175,10 +175,15 @@ it('runs the programs of a project that was created here or is trusted', async (
     execFileSync('touch', ['-d', date, join(folder, 'package.json')])
     cpSync(folder, at, { recursive: true, preserveTimestamps: true })
   }
+  const clone = (at: string) => {
+    commit({ 'package.json': '{}' })
+    git(root, 'clone', '-q', folder, at)
+    git(at, 'commit', '-q', '--allow-empty', '-m', 'by the agent')
+  }
   const cases: [string, (at: string) => void, boolean][] = [
     ['new', () => write({ 'package.json': '{}' }), true],
     ['committed', () => commit({ 'package.json': '{}' }), true],
-    ['cloned', (at) => (commit({ 'package.json': '{}' }), git(root, 'clone', '-q', folder, at)), false],
+    ['cloned', clone, false],
     ['unpacked', unpack('2020-01-01'), false],
     ['unpacked with a later date', unpack('2099-01-01'), false],
   ]
@@ -193,8 +198,6 @@ it('runs the programs of a project that was created here or is trusted', async (
     await decide({})
     expect([name, await mayRunProgramsOf(target)]).toEqual([name, isOwn])
     expect([name, await mayRunProgramsOf(join(target, 'src'))]).toEqual([name, isOwn])
-    if (name === 'cloned') git(target, 'commit', '-q', '--allow-empty', '-m', 'by the agent')
-    expect([name, await mayRunProgramsOf(target)]).toEqual([name, isOwn])
     await decide({ [root]: !isOwn })
     expect([name, await mayRunProgramsOf(target)]).toEqual([name, !isOwn])
   }
