@@ -208,6 +208,12 @@ export function isSince(name: string, oldest: string): boolean {
   return model.family.startsWith(other.family) && model.version >= other.version
 }
 
+/** Whether this is a Claude that sets its thinking itself, and so takes neither a budget for it nor a temperature. */
+export function thinksAdaptively(name: string): boolean {
+  const { family, version } = parseName(name)
+  return family.startsWith('claude-') && version >= 4007
+}
+
 const rows = Object.entries(models)
   .map(([name, facts]) => ({ ...parseName(name), facts }))
   .sort((one, other) => other.family.length - one.family.length || other.version - one.version)

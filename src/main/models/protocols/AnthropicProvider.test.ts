@@ -7,12 +7,12 @@ import type { LLMMessage, ProviderConfig } from '../request/types'
 let server: Awaited<ReturnType<typeof startTestServer>>
 afterEach(() => server.stop())
 
-const client = (facts?: ProviderConfig['facts']) =>
+const client = (facts?: ProviderConfig['facts'], model = 'claude-3-5-sonnet-20241022') =>
   new AnthropicProvider({
     facts,
     apiKey: 'test-key',
     baseUrl: `${server.url}/v1`,
-    model: 'claude-3-5-sonnet-20241022',
+    model,
     maxRetries: 0,
     timeoutMs: 2000,
     visionTransport: 'content-array',
@@ -171,4 +171,20 @@ it('sends a conversation without its thinking after the service has refused that
   await client().chat(said)
   const isReturned = server.asked.map(({ body }) => JSON.stringify(body).includes('"signature":"s"'))
   expect(isReturned).toEqual([false, true, false, false])
+})
+
+it.each([
+  ['claude-opus-4-6', { type: 'enabled', budget_tokens: 16_000 }, 0.3],
+  ['claude-haiku-4-5-20251001', { type: 'enabled', budget_tokens: 16_000 }, 0.3],
+  ['claude-opus-4-7', { type: 'adaptive', display: 'summarized' }, undefined],
+  ['claude-sonnet-5', { type: 'adaptive', display: 'summarized' }, undefined],
+])('lets newer models set their thinking themselves: %s', async (model, thinking, temperature) => {
+  server = await startTestServer(events(answer))
+  const first: LLMMessage = { role: 'user', content: '看看' }
+  await client({ reasons: true }, model).chat([first])
+  await client({}, model).chat([first], { temperature: 0.3 })
+  expect(server.asked.map(({ body }) => [body.thinking, body.temperature])).toEqual([
+    [thinking, undefined],
+    [undefined, temperature],
+  ])
 })

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { thinksAdaptively } from '../../../shared/models/models'
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import type { AnswerCollector } from './AnswerCollector'
 import { refusedAnswer } from '../request/ModelError'
@@ -30,6 +31,7 @@ const isThinking = (block: unknown): block is JsonRecord =>
 export class AnthropicProvider extends ModelClient {
   /** The digests of requests, by their lists of messages. */
   private readonly digests = new WeakMap<object, string>()
+  private readonly isAdaptive = thinksAdaptively(this.config.model)
 
   constructor(config: ProviderConfig) {
     const address = `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/v1`
@@ -59,7 +61,9 @@ export class AnthropicProvider extends ModelClient {
       messages: turns,
       stream: true,
       temperature:
-        options.temperature === undefined || thinking ? undefined : Math.min(options.temperature, 1),
+        options.temperature === undefined || thinking || this.isAdaptive
+          ? undefined
+          : Math.min(options.temperature, 1),
       ...(tools.length > 0
         ? {
             tools,
@@ -78,6 +82,7 @@ export class AnthropicProvider extends ModelClient {
   private thinking(limit: number, options: ChatOptions, turns: Turn[]): object | undefined {
     const { withoutReasoning, tool_choice } = options
     if (!this.facts.reasons || withoutReasoning || tool_choice === 'required') return undefined
+    if (this.isAdaptive) return { type: 'adaptive', display: 'summarized' }
     const last = turns.findLast(({ role }) => role === 'assistant')?.content ?? []
     const isBroken = last.some(({ type }) => type === 'tool_use') && !isThinking(last[0])
     const budget = Math.min(MOST_THINKING, Math.floor(limit / 2))

@@ -357,8 +357,10 @@ describe('a service that refuses a part of the request', () => {
   })
 
   it('gets no further request after any other error', async () => {
-    server = await startTestServer(refusal(400, '{"error":{"message":"content policy"}}'))
-    await expect(client().chat(ask, full)).rejects.toThrow('content policy')
+    server = await startTestServer(
+      refusal(400, '{"error":{"message":"Invalid","type":"invalid_request_error"}}'),
+    )
+    await expect(client().chat(ask, full)).rejects.toThrow('Invalid')
     expect(server.asked).toHaveLength(1)
   })
 })

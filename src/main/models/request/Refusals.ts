@@ -86,10 +86,7 @@ export class Refusals {
 
   private refusedField(status: number, text: string, sent: JsonRecord): string | undefined {
     if (status !== 400 && status !== 422) return undefined
-    const named = optionalFields.find((field) => field in sent && new RegExp(`\\b${field}\\b`).test(text))
-    if (named) return named
-    const vague = /unknown|unrecognized|unsupported|invalid/i.test(text) && !/\btools?\b|image/i.test(text)
-    return vague && 'stream_options' in sent ? 'stream_options' : undefined
+    return optionalFields.find((field) => field in sent && new RegExp(`\\b${field}\\b`).test(text))
   }
 
   withoutRefused(body: Record<string, unknown>): Record<string, unknown> {
