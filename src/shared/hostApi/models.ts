@@ -40,6 +40,8 @@ export interface ModelsApi {
   findService(place: Pick<ModelChoice, 'baseUrl' | 'apiKey'>): Promise<FoundOrProblem>
   /** Like `findService`, and also checks that the model answers. */
   testConnection(choice: ModelChoice): Promise<FoundOrProblem>
+  /** Returns how many tokens a model takes, as its user, its service or the program know it; undefined if none does. */
+  contextLength(choice: ModelChoice): Promise<number | undefined>
   countTokens(request: { text: string; model?: string }): Promise<OperationResult<number>>
   /**
    * Returns connections that this machine already offers: a running Ollama, or addresses and keys in environment

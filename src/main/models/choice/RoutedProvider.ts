@@ -19,6 +19,10 @@ export class RoutedProvider implements LLMProvider {
     return this.provider.config
   }
 
+  get contextLength(): number | undefined {
+    return this.provider.contextLength
+  }
+
   roomForMessages(tools: OfferedTool[]): number {
     return this.provider.roomForMessages?.(tools) ?? Infinity
   }

@@ -3,6 +3,7 @@ import { afterEach, expect, it } from 'vitest'
 import { startTestServer } from '../request/testServer'
 import { connectionProblem } from './connectionProblem'
 import { findService } from './findService'
+import { createClient } from './modelRegistry'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 afterEach(() => server.stop())
@@ -86,4 +87,12 @@ it.each<[string, string | undefined, string | undefined, object]>([
     (thrown: unknown) => thrown,
   )
   expect(connectionProblem(error)).toEqual({ success: false, ...problem })
+})
+
+it('tells the length that a service lists, unless the user has set another one', async () => {
+  await serve({ '/v1/models': [200, { data: [{ id: 'any', context_length: 64_000 }] }] })
+  const { provider, baseUrl } = await findService({ baseUrl: server.url })
+  const lengthOf = (contextLength?: number) =>
+    createClient({ provider, baseUrl, model: 'any', facts: { contextLength } }).contextLength
+  expect([lengthOf(), lengthOf(32_000)]).toEqual([64_000, 32_000])
 })

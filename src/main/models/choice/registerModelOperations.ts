@@ -27,6 +27,7 @@ export function registerModelOperations(bridge: Bridge): void {
     }),
     findService: (place) => toResult(findService(place), place),
     testConnection: (choice) => toResult(testConnection(choice), choice),
+    contextLength: async (choice) => modelRegistry.createProvider(choice).contextLength,
     countTokens: async ({ text }) => ({ success: true, data: estimateTokens(text) }),
     detectConnections: async () => ({ success: true, data: await detectConnections() }),
   })

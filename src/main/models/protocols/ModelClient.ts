@@ -123,6 +123,10 @@ export abstract class ModelClient implements LLMProvider {
     }
   }
 
+  get contextLength(): number | undefined {
+    return this.context.length === Infinity ? undefined : Math.floor(this.context.length)
+  }
+
   roomForMessages(tools: OfferedTool[]): number {
     return this.context.roomForMessages(tools)
   }

@@ -7,6 +7,8 @@ import type { RetryWait } from './ModelError'
 export interface LLMProvider {
   readonly name: string
   readonly config: ProviderConfig
+  /** How many tokens the model takes at once; undefined if unknown. */
+  readonly contextLength?: number
   /** Sends messages to the model. Without a `signal`, the call is aborted when the running task stops. */
   chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult>
   /** Returns how many tokens are left for messages besides these tools; Infinity or undefined if unknown. */

@@ -1,8 +1,9 @@
+import { useEffect, useState } from 'react'
 import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
-import { factsOf } from '../../../services/models/customModels'
+import type { ModelChoice } from '../../../../shared/hostApi/models'
 import { useConversationStore } from '../../../stores/conversations/conversationStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { useChosenModel } from '../../../services/models/chosenModel'
+import { chosenModel, useChosenModel } from '../../../services/models/chosenModel'
 import { contextLengthOf, tokensOf } from '../sending/contextLength'
 import './contextMeter.css'
 
@@ -11,9 +12,19 @@ const noMessages: ChatMessage[] = []
 
 /** Shows how much of the model's context window is used. */
 export function ContextMeter({ conversationId }: { conversationId: string }) {
-  const { id, entry } = useChosenModel()
-  const length = contextLengthOf(id, entry && factsOf(entry))
+  const [length, setLength] = useState(Infinity)
   const tokens = useTokensIn(conversationId, length)
+  useChosenModel()
+  const model = JSON.stringify(chosenModel())
+  // The length is read again after each answer, because a refusal may have corrected it.
+  useEffect(() => {
+    let isCurrent = true
+    const choice = JSON.parse(model) as ModelChoice | null
+    if (choice) void contextLengthOf(choice).then((length) => isCurrent && setLength(length))
+    return () => {
+      isCurrent = false
+    }
+  }, [model, tokens])
   const percent = Math.min(100, Math.round((tokens / length) * 100))
   if (percent === 0) return null
   const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''

@@ -1,15 +1,15 @@
 import type { ChatMessage } from '../../../../shared/conversation'
+import type { ModelChoice } from '../../../../shared/hostApi/models'
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
-import { modelFacts, type ModelFacts } from '../../../../shared/models/models'
 
 /** The context length that is assumed for unknown models. */
 const DEFAULT_CONTEXT_LENGTH = 500_000
 /** How much of the context the attached texts of one message may take. */
 const MAX_SHARE_OF_FILES = 0.6
 
-/** Returns a model's context length in tokens. `facts` are the properties that the user has entered. */
-export const contextLengthOf = (model: string, facts?: ModelFacts): number =>
-  facts?.contextLength || modelFacts(model).contextLength || DEFAULT_CONTEXT_LENGTH
+/** Returns a model's context length in tokens. */
+export const contextLengthOf = async (model: ModelChoice): Promise<number> =>
+  (await hostApi.models.contextLength(model).catch(() => undefined)) ?? DEFAULT_CONTEXT_LENGTH
 
 /**
  * Returns the last messages that fit into the given number of tokens, and always at least the very last one. Long

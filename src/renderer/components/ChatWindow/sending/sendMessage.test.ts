@@ -39,6 +39,7 @@ beforeEach(() => {
       findAll: async () => ({ items: [] }),
       delete: async () => true,
     },
+    models: { contextLength: async () => undefined },
     workspace: { addRecent: async () => {}, readNote: async () => '' },
     agent: {
       cancel: async () => ({ success: false }),

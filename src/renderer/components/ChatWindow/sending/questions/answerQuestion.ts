@@ -34,7 +34,7 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
   await writeAnswer(conversationId, answer, async ({ edit, setStatus, signal }) => {
     await add?.()
     try {
-      const length = contextLengthOf(model.model, model.facts)
+      const length = await contextLengthOf(model)
       const messagesBefore = (messages: ChatMessage[]) =>
         messages.slice(
           0,

@@ -55,7 +55,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const execute = async () => {
     const fields = automation
       ? automationFields(conversation, automation)
-      : await requestFieldsFor(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
+      : await requestFieldsFor(conversation, { ...work, goal }, await contextLengthOf(model))
     const request = { ...model, ...fields, taskId, userId: currentUserKey(), goal }
     return executeWhenSlotFree(
       request,
