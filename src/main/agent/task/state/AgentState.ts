@@ -16,7 +16,8 @@ export interface AgentConfig {
   /** The maximum number of tool loop rounds in the whole task; 0 for no limit. */
   maxIterations: number
   modelId: string
-  temperature: number
+  /** Undefined unless the user has set it: some models accept only their own. */
+  temperature?: number
   /** Whether tools that write or run something may do so without asking the user. */
   autoApproveTools: boolean
 }
@@ -24,7 +25,6 @@ export interface AgentConfig {
 const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
   maxIterations: 0,
   modelId: defaultModel,
-  temperature: 0.7,
   autoApproveTools: true,
 }
 
