@@ -20,7 +20,7 @@ export function ContextMeter({ conversationId }: { conversationId: string }) {
   useEffect(() => {
     let isCurrent = true
     const choice = JSON.parse(model) as ModelChoice | null
-    if (choice) void contextLengthOf(choice).then((length) => isCurrent && setLength(length))
+    if (choice && tokens > 0) void contextLengthOf(choice).then((length) => isCurrent && setLength(length))
     return () => {
       isCurrent = false
     }
