@@ -161,10 +161,14 @@ async function rootOf(folder: string): Promise<string> {
   return isAround ? repository : packages
 }
 
-/** Clones the git history, because builds and tests may call git. The clone shares the objects of the original. */
+/**
+ * Clones the git history, because builds and tests may call git. The clone shares the objects of the original, but it
+ * has no remote, so that nothing can be pushed there.
+ */
 async function cloneHistory(root: string, copy: string): Promise<boolean> {
   try {
     await runGit(['clone', '--quiet', '--shared', '--no-checkout', root, copy])
+    await runGit(['remote', 'remove', 'origin'], { folder: copy })
     await runGit(['read-tree', 'HEAD'], { folder: copy }).catch(() => '') // fails in a repository without commits
     return true
   } catch {
