@@ -17,7 +17,7 @@ const failing: Partial<AgentState> = {
   verificationReport: 'TS2304: x',
   toolExecutions: [write, complete],
 }
-const toldBefore = { ...failing, executeRetryCount: 1, callsAtLastReport: 2 }
+const toldBefore = { ...failing, executeRetryCount: 1 }
 
 it('asks for a repair only if a failure is new', async () => {
   const orders = async (test: GateResult) => {
@@ -31,12 +31,8 @@ it('asks for a repair only if a failure is new', async () => {
 it.each<[string, Partial<AgentState>, boolean]>([
   ['no check fails', { toolExecutions: [write, complete] }, false],
   ['a check fails', failing, true],
-  ['a check still fails after a repair', { ...toldBefore, toolExecutions: [write, complete, write] }, true],
-  [
-    'the model closes the task again without a repair',
-    { ...toldBefore, toolExecutions: [write, complete, complete] },
-    false,
-  ],
+  ['a check still fails after a repair', toldBefore, true],
+  ['the model closes the task again without a repair', { ...toldBefore, isReportKnown: true }, false],
   ['a check fails after the last allowed repair', { ...failing, executeRetryCount: 2 }, false],
   ['the model has given up', { ...failing, toolExecutions: [write, incomplete] }, false],
   ['a limit has ended the work', { ...failing, stop: '已达到 5 轮的上限' }, false],

@@ -3,7 +3,6 @@ import type { AgentNode } from '../task/nodes'
 import { lastAnswer } from '../task/state/dialog'
 import { declarationOf } from '../outcome/declaration'
 import { briefFailure } from '../verify/gates/gateReport'
-import { actionsOf } from '../outcome/evidence'
 
 /** How often failed checks are sent back to the model. */
 const maxRetries = 2
@@ -14,10 +13,10 @@ const maxRetries = 2
  */
 export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
   const { verificationReport, gateResults, toolExecutions, stop } = state
-  const { executeRetryCount: retries, callsAtLastReport } = state
+  const { executeRetryCount: retries, isReportKnown } = state
   const hasGivenUp = stop !== '' || declarationOf(toolExecutions)?.kind === 'incomplete'
-  const hasTried = retries === 0 || actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0
-  if (!verificationReport || hasGivenUp || !hasTried || retries >= maxRetries) return { mustRepair: false }
+  const isNews = retries === 0 || !isReportKnown
+  if (!verificationReport || hasGivenUp || !isNews || retries >= maxRetries) return { mustRepair: false }
   const minor = Object.values(gateResults).find(({ ok }) => !ok)?.note
   const problem = briefFailure(gateResults) || minor || '检查没有通过，交给模型处理'
   stream.emitStatus('executing', `🔄 ${problem}`)

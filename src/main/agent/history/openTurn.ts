@@ -36,10 +36,11 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const question = { said, ...(images.length > 0 && { images }) }
   const readTurn = (taskId: string) => services.turns.read(conversationId, taskId)
   const history = await readHistory(earlierMessages, readTurn, question)
-  const state = { ...given, allowedPaths: openFoldersOf(given, history) }
+  const { stoppedTasks } = history
+  const state = { ...given, stoppedTasks, allowedPaths: openFoldersOf(given, history) }
   const words = isResumed ? reply || continuePrompt(state.goal) : state.rolePrompt || state.goal
   const changes = await changesSince(history, earlierMessages, state.workspacePath)
-  const news = [!isResumed && history.isBrokenOff && interruptedNote, changes].filter(Boolean).join('\n')
+  const news = [!isResumed && stoppedTasks.length > 0 && interruptedNote, changes].filter(Boolean).join('\n')
   const facts = [
     attachments,
     placesOf(images),

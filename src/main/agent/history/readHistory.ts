@@ -16,8 +16,8 @@ export interface History {
   endedAt?: number
   /** The model was told of the changes until then. */
   toldAt?: number
-  /** Whether the last turn was stopped or has failed. */
-  isBrokenOff: boolean
+  /** The last turns, if they were stopped or have failed. */
+  stoppedTasks: string[]
 }
 
 type Question = Pick<LLMMessage, 'said' | 'images'>
@@ -41,7 +41,7 @@ export async function readHistory(
   let folder: string | undefined
   let endedAt: number | undefined
   let toldAt: number | undefined
-  let isBrokenOff = false
+  const stoppedTasks: string[] = []
   for (let at = said.length - 1; at >= 0; at--) {
     const { taskId, role, content } = said[at]!
     const turn = taskId ? withoutQuestion(await readTurn(taskId)) : undefined
@@ -53,10 +53,9 @@ export async function readHistory(
     if (said[at - 1]?.role === 'user') at-- // the stored turn already contains the user's message
     const isRepeated = isAskedAgain(turn.messages, parts.length > 0 ? parts.at(-1)![0] : next)
     if (isRepeated && !turn.compaction) continue // a summary costs a request, so it is kept
-    if (parts.length === 0) {
-      ;({ folder, endedAt } = turn)
-      isBrokenOff = isUnfinished(turn.messages)
-    }
+    if (parts.length === 0) ({ folder, endedAt } = turn)
+    // Each part so far is a stopped turn.
+    if (parts.length === stoppedTasks.length && isUnfinished(turn.messages)) stoppedTasks.push(taskId!)
     toldAt ??= turn.beganAt ?? turn.endedAt
     files = { ...turn.files, ...files }
     const { compaction, messages } = turn
@@ -67,7 +66,7 @@ export async function readHistory(
     parts.push(withOutcomes(messages))
   }
   const messages = parts.toReversed().flat()
-  return { messages, files, folder, openFolders: [...openFolders], endedAt, toldAt, isBrokenOff }
+  return { messages, files, folder, openFolders: [...openFolders], endedAt, toldAt, stoppedTasks }
 }
 
 /** Removes an unanswered question how the turn ends. The turn has an answer all the same. */

@@ -27,19 +27,20 @@ test('only an executed requirement is verified', () => {
 })
 
 test.each([
-  ['was never told about them', { requirementRetryCount: 0 }, false],
-  ['has changed something since', { callsAtLastReport: 0 }, false],
-  ['has closed it again without a change', {}, true],
-])('a requirement whose checks fail is accepted from a model that %s: %s', (_case, changed, isAccepted) => {
-  const call = { name: 'file-write', success: true, args: {}, result: '', duration: 0, timestamp: 0 }
-  const reported = { requirementRetryCount: 1, callsAtLastReport: 1, toolExecutions: [call] }
-  const judged = state({ requirements: [requirement('running')], ...reported, ...changed })
-  const rejected = { requirementVerified: false, requirementRetryCount: 2 }
-  const update = acceptUnchanged(judged, rejected)
-  if (isAccepted)
-    expect(update).toMatchObject({ requirements: [{ status: 'done' }], currentRequirementIndex: 1 })
-  else expect(update).toBe(rejected)
-})
+  ['was never told about them', { requirementRetryCount: 0 }, true, false],
+  ['has changed something since', {}, false, false],
+  ['has closed it again without a change', {}, true, true],
+])(
+  'a requirement whose checks fail is accepted from a model that %s',
+  (_case, changed, isReportKnown, isAccepted) => {
+    const judged = state({ requirements: [requirement('running')], requirementRetryCount: 1, ...changed })
+    const rejected = { isReportKnown, requirementVerified: false, requirementRetryCount: 2 }
+    const update = acceptUnchanged(judged, rejected)
+    if (isAccepted)
+      expect(update).toMatchObject({ requirements: [{ status: 'done' }], currentRequirementIndex: 1 })
+    else expect(update).toBe(rejected)
+  },
+)
 
 test('plan steps get the status of their requirements', () => {
   const requirements = [requirement('done', 2), requirement('failed'), requirement('pending')]

@@ -1,7 +1,6 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { changeRequirement } from '../task/state/changeRequirement'
-import { actionsOf } from '../outcome/evidence'
 import { hasRequirementLeft } from './routes'
 
 // Decisions that the graph makes before and after the verify node, as pure functions.
@@ -23,14 +22,9 @@ export function skipVerify(state: AgentState): StateUpdate | undefined {
  * requirement counts as done, and the final result mentions the failures.
  */
 export function acceptUnchanged(state: AgentState, update: StateUpdate): StateUpdate {
-  const {
-    requirementRetryCount: retries,
-    currentRequirementIndex: at,
-    toolExecutions,
-    callsAtLastReport,
-  } = state
+  const { requirementRetryCount: retries, currentRequirementIndex: at } = state
   const isRejected = update.requirementVerified === false && retries > 0
-  if (!isRejected || actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0) return update
+  if (!isRejected || !update.isReportKnown) return update
   return {
     ...update,
     requirements: changeRequirement(update.requirements ?? state.requirements, at, { status: 'done' }),

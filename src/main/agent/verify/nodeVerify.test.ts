@@ -20,6 +20,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { runCommand } from '../../tools/commands/runCommand'
 import type { Command } from '../../tools/commands/types'
+import { changeFile } from '../../workspace/history/changeFile'
 import { initFileBackupService } from '../../workspace/history/FileBackupService'
 import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { StreamingManager } from '../task/stream/StreamingManager'
@@ -99,6 +100,11 @@ it('blocks a task whose tests fail, and runs them again only after a change', as
   const again = await verify(then)
   expect([again.ran, again.update.verifiedDone]).toEqual([[], false])
 
+  // A command may have repaired it, so the tests run again, but the model isn't told the same twice.
+  const tried = mergeState(then, { callsAtLastReport: 1, toolExecutions: [shell('node test.js', 1)] })
+  const unchanged = await verify(tried)
+  expect([unchanged.ran.includes('npm test'), unchanged.update.isReportKnown]).toEqual([true, true])
+
   write({ 'test.js': '' })
   const repaired = await verify(mergeState(then, { toolExecutions: [edit('test.js')] }))
   expect(repaired.ran).toContain('npm test')
@@ -123,6 +129,20 @@ it('runs no checks of an untrusted clone, but uses the results of own runs', asy
   rmSync(origin, { recursive: true })
 })
 
+it('can push nothing from the copy in which the checks run', async () => {
+  write(project("require('child_process').execSync('git push -q origin HEAD:left', { stdio: 'inherit' })"))
+  spawnSync('git', ['init', '-q'], { cwd: folder })
+  spawnSync(
+    'git',
+    ['-c', 'user.name=u', '-c', 'user.email=u@a.test', 'commit', '-qm', '1', '--allow-empty'],
+    {
+      cwd: folder,
+    },
+  )
+  const { update } = await verify({ toolExecutions: [edit('main.js')] })
+  expect(update.verificationReport).toContain("'origin' does not appear to be a git repository")
+})
+
 it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
   ['a run after the last change', (name) => [edit(name), shell('npm test 2>&1')], true],
   ['a run joined with && to other commands', (name) => [edit(name), shell('npm run lint && npm test')], true],
@@ -141,6 +161,49 @@ it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
   const { update, ran } = await verify({ toolExecutions: records('main.js') })
   expect(ran.includes('npm test')).toBe(!isTaken)
   expect(update.verifiedDone).toBe(isTaken)
+})
+
+it('runs a failed test once more, and blames nobody if it passes then', async () => {
+  write(
+    project(
+      "const fs = require('fs'); if (!fs.existsSync('ran')) throw fs.writeFileSync('ran', '') ?? 'late'",
+    ),
+  )
+  const { update } = await verify({ toolExecutions: [edit('main.js')] })
+  expect([update.verifiedDone, update.gateResults?.test?.note]).toEqual([
+    true,
+    expect.stringContaining('偶然的失败'),
+  ])
+})
+
+it('builds before the tests, even if the types were wrong before', async () => {
+  write({
+    'package.json': { scripts: { build: 'cp lib.js dist.js', test: 'node test.js' } },
+    'tsconfig.json': '{}',
+    'node_modules/.bin/tsc': '#!/bin/sh\necho "old.ts(1,7): error TS2322: old fault"; exit 2',
+    'test.js': "if (require('./dist').total !== 3) throw new Error('wrong total')",
+    'lib.js': 'exports.total = 4',
+  })
+  chmodSync(join(folder, 'node_modules/.bin/tsc'), 0o755)
+  const { update } = await verify({
+    toolExecutions: [edit('lib.js', { beforeContent: 'exports.total = 3' })],
+  })
+  expect(update.gateResults).toMatchObject({
+    build: { ok: true },
+    types: { isOld: true },
+    test: { ok: false },
+  })
+  expect(update.verificationReport).toContain('wrong total')
+})
+
+it('compares with the state before a stopped turn whose work goes on', async () => {
+  const lib = join(folder, 'lib.js')
+  write({ ...project("require('./lib'); console.log('✖ old fault'); process.exitCode = 1"), 'lib.js': '' })
+  await changeFile(lib, { taskId: 'stopped' }, () => ({ text: 'throw new Error("half done")' }))
+  const { backupId = '' } = await changeFile(lib, { taskId: 'next' }, () => ({ text: '// done' }))
+  const toolExecutions = [edit('lib.js', { changeIds: [backupId] })]
+  const { update } = await verify({ stoppedTasks: ['stopped'], toolExecutions })
+  expect(update.gateResults?.test).toMatchObject({ isOld: true })
 })
 
 it('lets the user skip a check that takes too long, and says that nothing was verified', async () => {
@@ -180,7 +243,7 @@ it('checks every changed project, and blocks if one fails', async () => {
   })
   const toolExecutions = [edit('a/a.js'), edit('b/b.js'), edit('b/fixtures/c/c.js')]
   const { update, whole, ran } = await verify({ toolExecutions })
-  expect(ran.filter((line) => line === 'npm test')).toHaveLength(2)
+  expect(ran.filter((line) => line === 'npm test')).toHaveLength(3) // the failed one runs once more
   expect(update.gateResults?.test).toMatchObject({
     ok: false,
     detail: expect.stringMatching(/^a：/) as string,

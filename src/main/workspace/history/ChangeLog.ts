@@ -87,6 +87,12 @@ export class ChangeLog {
     return [...this.byId.values()].filter((change) => change.command === command)
   }
 
+  /** Returns the ids of all changes by these tasks, oldest first. */
+  idsOf(taskIds: readonly string[]): string[] {
+    const changes = [...this.byId.values()].filter(({ taskId }) => taskIds.includes(taskId))
+    return changes.toSorted((a, b) => a.time - b.time).map(({ id }) => id)
+  }
+
   newId(): string {
     return `${Date.now()}-${randomBytes(4).toString('hex')}`
   }

@@ -187,6 +187,12 @@ export class FileBackupService {
     return states
   }
 
+  /** Returns the state of each file before the first and after the last change by these tasks. */
+  async statesOverTasks(taskIds: readonly string[]): Promise<Map<string, FileStates>> {
+    await this.log.open()
+    return this.statesOver(taskIds.length > 0 ? this.log.idsOf(taskIds) : [])
+  }
+
   /** Returns the text of a recorded state: null if there was no file, undefined if it is unknown or isn't text. */
   async textOf(version: Version | null | undefined): Promise<string | null | undefined> {
     if (!version) return version

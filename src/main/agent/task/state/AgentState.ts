@@ -84,10 +84,14 @@ export interface AgentState {
   stop: string
   /** Whether the task continues one that was interrupted or waited for the user. */
   isResumed: boolean
+  /** The turns directly before this one that were stopped or have failed: this one continues their work. */
+  stoppedTasks: readonly string[]
   /** Whether the turn began with the user's reply to a waiting task. */
   isReply: boolean
   gateResults: Record<string, GateResult>
   verificationReport: string
+  /** Whether the same checks fail as in the report before, and the model has changed no source since. */
+  isReportKnown: boolean
   /** Whether the project's checks have run and passed. */
   verifiedDone: boolean
   currentRequirementIndex: number
@@ -135,9 +139,11 @@ export function emptyState(): AgentState {
     givenHints: [],
     stop: '',
     isResumed: false,
+    stoppedTasks: [],
     isReply: false,
     gateResults: {},
     verificationReport: '',
+    isReportKnown: false,
     verifiedDone: false,
     currentRequirementIndex: 0,
     requirementExecuted: false,

@@ -10,6 +10,8 @@ export interface CheckResult {
   note?: string
   /** The check was skipped, or came to no result. */
   isUnchecked?: true
+  /** The check was stopped, because it didn't end in its time. */
+  hasTimedOut?: true
 }
 
 export const passed: CheckResult = { ok: true, output: '' }
@@ -33,7 +35,8 @@ export function inconclusive(what: string, { kind, output }: CheckRun): CheckRes
     missing: `无法启动（${firstLine(output)}）`,
     refused: `没有运行（${firstLine(output)}）`,
   }
-  return unchecked(`${what}${reasons[kind]}，没有验证`)
+  const isEndless = kind === 'timeout' || kind === 'endless'
+  return { ...unchecked(`${what}${reasons[kind]}，没有验证`), ...(isEndless && { hasTimedOut: true }) }
 }
 
 function firstLine(text: string): string {

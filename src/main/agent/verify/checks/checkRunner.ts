@@ -42,20 +42,10 @@ const placeholderMessage =
  * Commands that would need the user's consent, because they reach outside of it or send data, are refused.
  */
 export function checkRunner(copy: ProjectCopy, run: typeof runCommand): RunCheck {
-  const finished = new Map<string, CheckRun>()
-  // Results are cached, since the project doesn't change while the checks run.
   return async (command, options) => {
-    const key = JSON.stringify([command, options.folder, options.env])
-    const cached = finished.get(key)
-    if (cached) return cached
     const result = await runOnce(command, options, copy, run)
-    const translated = {
-      ...result,
-      stdout: copy.toOriginal(result.stdout),
-      output: copy.toOriginal(result.output),
-    }
-    if (result.kind === 'exited') finished.set(key, translated)
-    return translated
+    const { stdout, output } = result
+    return { ...result, stdout: copy.toOriginal(stdout), output: copy.toOriginal(output) }
   }
 }
 

@@ -3,6 +3,8 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import type { CheckRun } from './checkRunner'
+import { describeNewFailures } from '../gates/compareFailures'
+import { briefFailure } from '../gates/gateReport'
 import { hasOnlyKnownFailures } from '../project/knownFailures'
 import { resolveVerifyDir } from '../project/resolveVerifyDir'
 import { errorExcerpt } from './errorExcerpt'
@@ -48,6 +50,61 @@ it('cuts the output to whole lines around the error, without stack frames of the
   const excerpt = 'not ok 1 - adds\n    at sum (/app/a.js:3:5)\n# fail 1'
   expect(errorExcerpt(fault, 500)).toBe(excerpt)
   expect(errorExcerpt(`${'ok 0 - old\n'.repeat(20)}${fault}`, excerpt.length + 5)).toBe(excerpt)
+})
+
+it.each([
+  [
+    'mocha',
+    `  add
+    ✔ should throw an error when it fails
+    1) adds up
+    2) old fault
+
+  61 passing (27ms)
+  2 failing
+
+  1) add
+       adds up:
+      AssertionError [ERR_ASSERTION]: -1 !== 3
+
+  2) add
+       old fault:
+     Error: old`,
+  ],
+  [
+    'node --test',
+    `# Subtest: should throw an error when it fails
+ok 1 - should throw an error when it fails
+  ---
+  duration_ms: 2.08
+  ...
+# Subtest: old fault
+not ok 2 - old fault
+# Subtest: adds up
+not ok 3 - adds up
+  ---
+  error: -1 !== 3
+  name: 'AssertionError'
+  ...`,
+  ],
+  [
+    'ava',
+    `  ✔ should throw an error when it fails
+  ✘ [fail]: old fault Error thrown in test
+  ✘ [fail]: adds up
+  ─
+
+  adds up
+
+  Difference (- actual, + expected):
+  - -1 !== 3`,
+  ],
+])('names the newly failing test of %s with its error, and no passing test', (_runner, printed) => {
+  const { whole = '' } = judgeTests({ kind: 'exited', exitCode: 1, stdout: '', output: printed })
+  const detail = describeNewFailures(whole, whole.replaceAll(/^.*adds up.*$/gm, ''))!
+  expect(detail).toMatch(/✖ adds up[^]*-1 !== 3/)
+  expect(detail).not.toMatch(/should throw|✖ old fault/)
+  expect(briefFailure({ test: { ok: false, detail } })).toBe('测试没有通过：adds up')
 })
 
 const root = mkdtempSync(join(tmpdir(), 'places-'))

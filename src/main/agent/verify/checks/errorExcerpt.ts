@@ -1,5 +1,5 @@
 const errorLine =
-  /\berror\b|\bfail(?:ed|ures?)?\b(?! 0)|\bnot ok\b|Cannot find|Error:|^\s*(?:✖|✕|×|●)|^\s*FAIL\b|Traceback|panic:/im
+  /\berror\b|[a-z]Error\b|\bfail(?:ed|ures?)?\b(?! 0)|\bnot ok\b|Cannot find|Error:|^\s*(?:✖|✕|✘|×|●)|^\s*FAIL\b|Traceback|panic:/im
 /** Matches separator lines and long runs of spaces, which waste space. */
 const separatorRun = /([=_*~─━⎯-])\1{7,}|( )\2{40,}/g
 /** Matches stack frames inside Node itself, which don't help to find the error. */
@@ -20,4 +20,14 @@ export function errorExcerpt(output: string, length: number): string {
   if (start + length <= text.length) return text.slice(start, start + length)
   const end = text.slice(-length)
   return end.slice(end.indexOf('\n') + 1) // drop the first, incomplete line
+}
+
+/**
+ * Removes the lines about passed tests, whose titles often contain words such as "error". In TAP, a test's details follow
+ * below its line.
+ */
+export function withoutPassedTests(output: string): string {
+  return output
+    .replace(/^( *)ok \d+\b.*\n(?:\1 +---\n(?:.*\n)*?\1 +\.\.\.(?:\n|$))?/gm, '')
+    .replace(/^\s*(?:[✔✓√] |# Subtest: |PASS\b|--- PASS: |test \S+ \.\.\. ok$|\S+::\S+ PASSED).*\n/gm, '')
 }

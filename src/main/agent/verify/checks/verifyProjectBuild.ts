@@ -9,12 +9,9 @@ import { detectGenericBuild, runGenericBuild } from './detectGenericBuild'
 import { buildScriptOf, runScript } from '../project/projectScripts'
 import { maxReportLength, errorExcerpt } from './errorExcerpt'
 import { verifyPythonSyntax } from './verifyPythonSyntax'
-import { verifyTypeScriptNoEmit } from './verifyTypeScriptNoEmit'
 
 interface BuildCheck {
   folder: string
-  /** The project's own folder, of which `folder` is a copy. */
-  original: string
   workspace: string
   /** The files that the task has changed. Only these Python files are compiled. */
   changed?: string[]
@@ -39,40 +36,21 @@ async function buildPackage(check: BuildCheck, run: RunCheck): Promise<CheckResu
   if (changed.includes(manifest) && !parseRecord(readTextOf(manifest)))
     return { ok: false, output: `${manifest} 不是有效的 JSON，npm 无法读取。` }
   const script = buildScriptOf(folder)
-  // Skip the separate type check if the build script already includes one.
-  const checksTypes = script !== undefined && /\b(?:vue-)?tsc\b/.test(script.text)
-  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(check, run)
-  if (!script || !types.ok) return types
-  return judgeBuild(await runScript(script, { run, signal, timeoutMs: 180_000 }), () =>
-    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(check, run) : undefined,
-  )
+  return script ? judgeBuild(await runScript(script, { run, signal, timeoutMs: 180_000 })) : passed
 }
 
-async function judgeBuild(
-  result: CheckRun,
-  checkTypes: () => Promise<CheckResult> | undefined,
-): Promise<CheckResult> {
+/** Whether a build script also checks the types. */
+export const checksTypes = (script: string): boolean =>
+  /\b(?:vue-)?tsc\b|\b(?:next|ng|react-scripts) build\b/.test(script)
+
+function judgeBuild(result: CheckRun): CheckResult {
   const { kind, exitCode } = result
+  if (kind !== 'exited') return inconclusive('构建', result)
   const output = errorExcerpt(result.output, maxReportLength)
-  if (kind === 'timeout') return judgeEndless(output, await checkTypes())
-  if (kind === 'stopped' || kind === 'refused' || kind === 'missing' || kind === 'endless')
-    return inconclusive('构建', result)
   if (exitCode === 0) return { ok: true, output }
-  const code = kind === 'exited' ? exitCode : 'null'
-  return { ok: false, output: `❌ 构建失败（exit code ${code}）：\n${output}`, whole: result.output }
+  if (failedDownload.test(result.output)) return unchecked('构建要从网上下载文件，没有成功，所以没有验证')
+  return { ok: false, output: `❌ 构建失败（exit code ${exitCode}）：\n${output}`, whole: result.output }
 }
 
-/** Judges a build that timed out by its type check, if there is one. */
-function judgeEndless(output: string, types: CheckResult | undefined): CheckResult {
-  if (types && !types.ok) {
-    const text = `❌ 构建命令 180s 超时被终止，且 tsc --noEmit 类型检查也未通过：\n${types.output}`
-    return { ok: false, output: text.slice(0, maxReportLength) }
-  }
-  const verdict = types
-    ? '已降级用 tsc --noEmit 验证：类型检查通过。'
-    : '项目没有 tsconfig.json，没有其他检查可以代替。'
-  const text = `⚠️ 构建命令 180s 超时被终止，${verdict}
-若项目需要构建产物，请改用一次性编译命令（如 vite build、tsc、electron-builder --dir）完成验证。
-${output}`
-  return unchecked('构建 180 秒内没有结束，没有验证', text.slice(0, maxReportLength))
-}
+/** Matches messages of failed requests to other machines, such as those for web fonts. */
+const failedDownload = /\bgetaddrinfo (?:ENOTFOUND|EAI_AGAIN)\b|Failed to fetch .+ from Google Fonts/

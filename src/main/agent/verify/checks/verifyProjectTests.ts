@@ -1,20 +1,25 @@
 import { type CheckResult, passed, inconclusive } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { lintScriptOf, runScript, testScriptOf } from '../project/projectScripts'
-import { maxReportLength, errorExcerpt } from './errorExcerpt'
+import { errorExcerpt, maxReportLength, withoutPassedTests } from './errorExcerpt'
 
 export const testTimeoutMs = 120_000
 
-/** Runs a project's tests. The exit code of the test runner decides whether they have passed. */
+/**
+ * Runs a project's tests. The exit code of the test runner decides whether they have passed. `only` names the test files
+ * to run, if the runner can do that.
+ */
 export async function verifyProjectTests(
   folder: string,
   run: RunCheck,
   signal?: AbortSignal,
+  only: readonly string[] = [],
 ): Promise<CheckResult> {
   const script = testScriptOf(folder)
   if (!script) return passed
-  const args = endsWithJest(script.text) ? [...jestOptions] : []
+  const args = endsWith(script.text, 'jest') ? [...jestOptions] : []
   if (args.length > 0 && script.text.includes('--watch')) args.push('--watch=false', '--watchAll=false')
+  if (endsWith(script.text, runnersOfFiles)) args.push(...only)
   const env = { CI: watchesByDefault.test(script.text) ? 'true' : undefined }
   return judgeTests(await runScript(script, { run, args, env, signal, timeoutMs: testTimeoutMs }))
 }
@@ -28,12 +33,15 @@ const jestOptions = ['--silent', '--ci=false']
  */
 const watchesByDefault = /\b(?:react-scripts|react-app-rewired|craco|ng|vue-cli-service|karma)\b/
 
-/** Whether the last command of a script is jest: only that one gets the options that are appended. */
-function endsWithJest(script: string): boolean {
+/** Test runners that take the names of test files. */
+const runnersOfFiles = 'jest|vitest|mocha|ava|jasmine|node --test'
+
+/** Whether the last command of a script is one of the runners: only that one gets the arguments that are appended. */
+function endsWith(script: string, runners: string): boolean {
   const last = script.split(/&&|\|\||;/).at(-1) ?? ''
+  const launchers = String.raw`(?:\w+=\S*\s+|(?:cross-env|npx|c8|nyc)\s+|node\s+(?:--\S+\s+)*\S*\/)*`
   return (
-    /^\s*(?:\w+=\S*\s+|cross-env\s+|npx\s+|node\s+(?:--\S+\s+)*\S*\/)*jest(?:\.js)?(?:\s|$)/.test(last) &&
-    !/[|>#]/.test(last)
+    new RegExp(String.raw`^\s*${launchers}(?:${runners})(?:\.js)?(?:\s|$)`).test(last) && !/[|>#]/.test(last)
   )
 }
 
@@ -52,7 +60,8 @@ export async function verifyProjectLint(
 }
 
 export function judgeTests(result: CheckRun): CheckResult {
-  const { kind, exitCode, output } = result
+  const { kind, exitCode } = result
+  const output = withoutPassedTests(result.output)
   const report = errorExcerpt(output || '(无输出)', maxReportLength)
   const showsFailure = /^\s*Tests:\s+[1-9]\d* failed/m.test(output)
   if (kind === 'exited') {
@@ -62,7 +71,8 @@ export function judgeTests(result: CheckRun): CheckResult {
     return { ok: exitCode === 0 && !showsFailure, output: report, whole: output }
   }
   // The run was stopped before it had a result, but its output may already show a failure.
+  const outcome = inconclusive('测试', result)
   return showsFailure || /^\s*FAIL\s/m.test(output)
-    ? { ok: false, output: report, whole: output }
-    : { ...inconclusive('测试', result), output: '⚠️ 测试运行超时或异常，已跳过测试验证' }
+    ? { ok: false, output: report, whole: output, ...(outcome.hasTimedOut && { hasTimedOut: true }) }
+    : { ...outcome, output: '⚠️ 测试运行超时或异常，已跳过测试验证' }
 }

@@ -14,8 +14,10 @@ import { type CheckResult, passed, unchecked } from '../checks/CheckResult'
 import { checkRunner, type RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'
 import { errorExcerpt } from '../checks/errorExcerpt'
-import { verifyProjectBuild } from '../checks/verifyProjectBuild'
+import { checksTypes, verifyProjectBuild } from '../checks/verifyProjectBuild'
 import { verifyProjectLint, verifyProjectTests } from '../checks/verifyProjectTests'
+import { verifyTypeScriptNoEmit } from '../checks/verifyTypeScriptNoEmit'
+import { failedTestFiles } from '../project/failedTestFiles'
 import { isStillValid, outputBeforeChanges, ownRunOf } from '../project/ownRuns'
 import { otherTestsOf, verifyOtherTests } from '../project/otherTests'
 import { hasChosenPackages, isInstalled, lacksPackages } from '../project/packages'
@@ -26,6 +28,7 @@ import { listFailures, describeNewFailures } from './compareFailures'
 import { errorLineOf } from './gateReport'
 import { skippedChecks } from './skippedChecks'
 import { markReported } from './markReported'
+import { slowChecks } from './slowChecks'
 
 export interface GateParts extends Pick<NodeContext, 'stream' | 'signal' | 'runCommand' | 'decisionMgr'> {
   state: AgentState
@@ -47,22 +50,36 @@ interface CheckPlace {
   copy: ProjectCopy
   run: RunCheck
   signal: AbortSignal
+  /** The test files to run, relative to the folder. All if it is undefined. */
+  only?: string[]
 }
+
+type CheckKey = ProjectCheck | 'types'
 
 interface Check {
   script?: ProjectScript
   /** The files that the check needs; undefined if it needs the whole project. */
   files?: string[]
+  /** Whether it may need the files that the build creates. */
+  needsBuild?: boolean
   execute: (place: CheckPlace) => Promise<CheckResult>
 }
 
 const maxDetailLength = 2000
 const oldFailuresHeading = '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：'
-const checkNames: Record<ProjectCheck, string> = { build: '构建', lint: '代码检查', test: '测试' }
+const checkNames: Record<CheckKey, string> = {
+  build: '构建',
+  types: '类型检查',
+  lint: '代码检查',
+  test: '测试',
+}
 
 /** Runs a project's own checks in a copy of the project. Checks whose result is already known are skipped. */
 export class GateRun {
   private readonly copies = new Map<string, Promise<ProjectCopy | undefined>>()
+  /** The copies in which the build has run. */
+  private readonly built = new Set<ProjectCopy>()
+  private readonly gates: Gates = {}
   private isUntrusted = false
 
   constructor(private readonly parts: ProjectParts) {}
@@ -71,10 +88,12 @@ export class GateRun {
     const { folder, state } = this.parts
     const deps = checkDependencies(folder, state.toolExecutions)
     if (!deps.ok) return { deps }
-    const gates: Gates = { deps }
+    const { gates } = this
+    gates.deps = deps
     const isBlocked = () => Object.values(gates).some(({ ok, isMinor }) => !ok && !isMinor)
     try {
-      for (const key of ['build', 'test', 'lint'] as const)
+      // The build comes first, because types and tests can depend on the files that it generates.
+      for (const key of ['build', 'types', 'test', 'lint'] as const)
         if (!isBlocked()) gates[key] = await this.judge(key)
       if (!this.isUntrusted) return gates
       const isShown = state.gateResults.trust || markReported(this.conversation, folder, 'trust')
@@ -89,34 +108,46 @@ export class GateRun {
     return conversationId || pageTaskId(taskId)
   }
 
-  private checkOf(key: ProjectCheck): Check | undefined {
+  private checkOf(key: CheckKey): Check | undefined {
     const { folder, state, changed } = this.parts
     const project = { folder, workspace: state.workspacePath, changed }
     if (key === 'build') return this.hasBuild() ? this.buildCheck() : undefined
+    if (key === 'types') {
+      const isTyped = ['package.json', 'tsconfig.json'].every((name) => existsSync(join(folder, name)))
+      const isChecked = checksTypes(buildScriptOf(folder)?.text ?? '') && !this.gates.build?.isUnchecked
+      return isTyped && !isChecked ? typeCheck : undefined
+    }
     const other = key === 'test' ? otherTestsOf(project) : undefined
     if (other)
       return {
         script: other,
-        execute: ({ copy, run, signal }) => {
+        needsBuild: true,
+        execute: ({ copy, run, signal, only }) => {
           const place = {
             folder: copy.inCopy(other.folder),
             changed: changed.map((path) => copy.inCopy(path)),
           }
-          return verifyOtherTests(other, place, run, signal)
+          return verifyOtherTests(other, place, run, signal, only)
         },
       }
     const script = key === 'test' ? testScriptOf(folder) : lintScriptOf(folder)
     const verify = key === 'test' ? verifyProjectTests : verifyProjectLint
-    return script && { script, execute: ({ folder, run, signal }) => verify(folder, run, signal) }
+    const needsBuild = key === 'test'
+    return (
+      script && {
+        script,
+        needsBuild,
+        execute: ({ folder, run, signal, only }) => verify(folder, run, signal, only),
+      }
+    )
   }
 
   private hasBuild(): boolean {
     const { folder, changed } = this.parts
     const manifest = join(folder, 'package.json')
     if (!existsSync(manifest)) return hasChecks(this.parts)
-    const isTyped = existsSync(join(folder, 'tsconfig.json'))
     const isTouched = changed.some((path) => path === manifest || path.endsWith('.py'))
-    return isTyped || isTouched || buildScriptOf(folder) !== undefined
+    return isTouched || buildScriptOf(folder) !== undefined
   }
 
   private buildCheck(): Check {
@@ -128,9 +159,9 @@ export class GateRun {
       script: buildScriptOf(folder),
       ...(isLone && { files: changed }),
       execute: ({ folder, copy, run, signal }) => {
+        this.built.add(copy)
         const files = changed.map((path) => copy.inCopy(path))
-        const original = copy.toOriginal(folder)
-        return verifyProjectBuild({ folder, original, workspace: copy.folder, changed: files, signal }, run)
+        return verifyProjectBuild({ folder, workspace: copy.folder, changed: files, signal }, run)
       },
     }
   }
@@ -139,7 +170,7 @@ export class GateRun {
    * Returns the result of a check: an earlier one that is still valid, that of the agent's own run, or that of a new
    * run.
    */
-  private async judge(key: ProjectCheck): Promise<GateResult> {
+  private async judge(key: CheckKey): Promise<GateResult> {
     const { state, folder } = this.parts
     const { toolExecutions: records } = state
     const check = this.checkOf(key)
@@ -148,7 +179,7 @@ export class GateRun {
       (result) => result?.folder === folder && result.calls !== undefined,
     )
     // If the check has already run and found a new failure, its result is kept.
-    if (skippedChecks(records).has(key) && (!last || last.ok || last.isMinor))
+    if (skippedChecks(records).has(key === 'types' ? 'build' : key) && (!last || last.ok || last.isMinor))
       return resultOf(unchecked(`没有运行${checkNames[key]}：你说过不要运行它`, ''))
     if (last && isStillValid(last.ok && !last.note, records.slice(last.calls)))
       return last.isMinor ? { ...last, ok: true } : last
@@ -158,7 +189,11 @@ export class GateRun {
     // silently), and if a port was taken (the check frees it).
     const isClear =
       agentRun && (agentRun.ok || !(script.text.includes('jest') || reportsPortInUse(agentRun.output)))
+    const place = [this.conversation, folder, key, script?.text ?? ''].join('\n')
+    if (!isClear && slowChecks.has(place))
+      return resultOf(unchecked(`${checkNames[key]}在这次对话里没有按时结束过，所以没有再运行`))
     const result: CheckResult = isClear ? agentRun : await this.runWithoutServers(checkNames[key], check)
+    if (result.hasTimedOut) slowChecks.add(place)
     const known = { folder, calls: records.length }
     if (result.ok) return { ...known, ...resultOf(result) }
     return { ...known, ...(await this.judgeFailure(key, check, result, last)) }
@@ -166,7 +201,7 @@ export class GateRun {
 
   /** Judges a failed check. Only failures that are new since the task began block the task. */
   private async judgeFailure(
-    key: ProjectCheck,
+    key: CheckKey,
     check: Check,
     { output, whole = output }: CheckResult,
     last: GateResult | undefined,
@@ -182,10 +217,21 @@ export class GateRun {
       const note = '项目的依赖没有安装，它的检查没有运行' // the same for all checks, so that it is shown once
       return resultOf(unchecked(note, `⚠️ ${note}\n${output}`))
     }
-    const seen = check.script ? outputBeforeChanges(check.script, records) : ''
+    // A stopped turn may have left the project broken, so the agent's first run says nothing about the time before.
+    const isFresh = state.stoppedTasks.length === 0
+    const seen = check.script && isFresh ? outputBeforeChanges(check.script, records) : ''
     const isSeen = describeNewFailures(whole, seen) === undefined
     const before = isSeen ? seen : (last?.before ?? (await this.runBeforeChanges(key, check)))
-    const added = describeNewFailures(whole, before)
+    let added = describeNewFailures(whole, before)
+    if (added !== undefined && key === 'test') {
+      const again = await this.repeatTests(check, whole)
+      const repeated = again.ok ? undefined : describeNewFailures(again.whole ?? again.output, before)
+      if (!repeated && !again.isUnchecked) {
+        const note = `测试失败过一次，再运行时通过了，是偶然的失败：${errorLineOf(added)}`
+        return { ...resultOf({ ok: true, output: '', note }), before }
+      }
+      added = repeated ?? added
+    }
     const { conversation } = this
     if (added !== undefined && key !== 'lint') {
       if (before) markReported(conversation, folder, key) // the report also names the old failures
@@ -205,11 +251,20 @@ export class GateRun {
     }
   }
 
+  /** Runs failed tests once more, alone where the runner can do that. */
+  private repeatTests(check: Check, output: string): Promise<CheckResult> {
+    const only = failedTestFiles(output, check.script?.folder ?? this.parts.folder)
+    return this.runWithoutServers('没有通过的测试，再运行一次', {
+      ...check,
+      execute: (place) => check.execute({ ...place, only }),
+    })
+  }
+
   /**
    * Runs a check on the project as it was before the task. Returns its output, or an empty string if it passed or
    * couldn't run.
    */
-  private async runBeforeChanges(key: ProjectCheck, check: Check): Promise<string> {
+  private async runBeforeChanges(key: CheckKey, check: Check): Promise<string> {
     const name = `任务开始前的${checkNames[key]}`
     const {
       ok,
@@ -218,10 +273,7 @@ export class GateRun {
     } = await this.withProgress(name, undefined, async (signal) => {
       const copy = await this.copy('before', check.files)
       if (!copy) return passed
-      const place = this.placeIn(copy, signal)
-      // Tests may need the files that the build creates.
-      if (key === 'test' && buildScriptOf(place.folder)) await this.buildCheck().execute(place)
-      return check.execute(place)
+      return this.runIn(copy, check, signal)
     })
     return ok ? '' : whole
   }
@@ -237,7 +289,7 @@ export class GateRun {
 
   private async copyBefore(files?: string[]): Promise<ProjectCopy | undefined> {
     const { folder, state } = this.parts
-    const texts = await textsBefore(state.toolExecutions)
+    const texts = await textsBefore(state.toolExecutions, state.stoppedTasks)
     const isKnown = this.parts.changed.every((path) => texts.get(path) !== undefined)
     const isNew = texts.get(join(folder, 'package.json')) === null
     return isKnown && !isNew ? ProjectCopy.make(folder, { texts, files }) : undefined
@@ -262,13 +314,21 @@ export class GateRun {
   private execute(name: string, check: Check): Promise<CheckResult> {
     return this.withProgress(name, check.script, async (signal) => {
       const copy = await this.copy('now', check.files)
-      return copy ? check.execute(this.placeIn(copy, signal)) : passed
+      if (!copy) return passed
+      // What the agent has built itself was copied with the project.
+      const build = buildScriptOf(this.parts.folder)
+      if (build && ownRunOf(build, this.parts.state.toolExecutions)?.ok) this.built.add(copy)
+      return this.runIn(copy, check, signal)
     })
   }
 
-  private placeIn(copy: ProjectCopy, signal: AbortSignal): CheckPlace {
+  /** Runs a check in a copy, after the build if the check needs it. */
+  private async runIn(copy: ProjectCopy, check: Check, signal: AbortSignal): Promise<CheckResult> {
     const { folder, runCommand } = this.parts
-    return { folder: copy.inCopy(folder), copy, run: checkRunner(copy, runCommand), signal }
+    const place = { folder: copy.inCopy(folder), copy, run: checkRunner(copy, runCommand), signal }
+    const lacksBuild = check.needsBuild && !this.built.has(copy) && !this.gates.build?.isUnchecked
+    if (lacksBuild && buildScriptOf(place.folder)) await this.buildCheck().execute(place)
+    return check.execute(place)
   }
 
   /** Runs a check while the page shows its name. The user can skip it like any other step. */
@@ -294,6 +354,12 @@ export class GateRun {
       registerStepAbort(state.taskId)
     }
   }
+}
+
+const typeCheck: Check = {
+  needsBuild: true,
+  execute: ({ folder, copy, run, signal }) =>
+    verifyTypeScriptNoEmit({ folder, original: copy.toOriginal(folder), signal }, run),
 }
 
 const untrustedResult: GateResult = {

@@ -1,6 +1,6 @@
 import type { Gates } from './GateRun'
 
-const labels = { deps: '依赖', build: '构建', test: '测试', lint: '代码检查' }
+const labels = { deps: '依赖', build: '构建', types: '类型检查', test: '测试', lint: '代码检查' }
 type Label = keyof typeof labels
 
 const failedGates = (gates: Gates): Label[] =>
@@ -32,7 +32,7 @@ export function errorLineOf(output: string): string {
   const line = lines.find((line) => errorLine.test(line)) ?? lines.at(-1) ?? ''
   return line
     .trim()
-    .replace(/^(?:not ok \d+ - |E {2,})/, '')
+    .replace(/^(?:not ok \d+ - |E {2,}|✖ )/, '')
     .slice(0, 200)
 }
 

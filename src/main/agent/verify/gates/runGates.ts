@@ -1,5 +1,7 @@
 import { mayRunProgramsOf, trustIn } from '../../../workspace/trust/trust'
-import type { StateUpdate } from '../../task/state/AgentState'
+import type { AgentState, StateUpdate } from '../../task/state/AgentState'
+import { sourcesChangedBy } from '../project/changedSources'
+import { hasOnlyKnownFailures } from '../project/knownFailures'
 import { checkProjects, projectsOf } from './checkProjects'
 import { gateReport } from './gateReport'
 import { type GateParts, hasChecks, type ProjectParts } from './GateRun'
@@ -17,7 +19,8 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const verificationReport = gateReport(gateResults)
   const verifiedDone = verificationReport === ''
   if (isAllowed && verifiedDone) stream.emitOperation('✅ 验证器：检查通过')
-  return { gateResults, verificationReport, verifiedDone }
+  const isReportKnown = !tellsNews(verificationReport, parts.state)
+  return { gateResults, verificationReport, verifiedDone, isReportKnown }
 }
 
 /** Asks once whether the program may run the checks of a project that comes from elsewhere. */
@@ -36,3 +39,16 @@ async function askForTrust(projects: ProjectParts[], { decisionMgr }: GateParts)
 }
 
 const isTrusted = ({ folder }: ProjectParts) => mayRunProgramsOf(folder)
+
+/**
+ * Whether a report of failed checks should be sent to a model that already had one: it has changed a source since, or
+ * something else fails now.
+ */
+function tellsNews(
+  report: string,
+  { verificationReport, toolExecutions, callsAtLastReport }: AgentState,
+): boolean {
+  const later = toolExecutions.slice(callsAtLastReport)
+  const isRepaired = later.some((record) => sourcesChangedBy(record).length > 0)
+  return isRepaired || !hasOnlyKnownFailures(report, verificationReport)
+}

@@ -16,25 +16,50 @@ export interface NamedFailure {
  * Matches lines in which test runners name a failed test. If there are any, other lines with errors are only details.
  */
 const failedTestLine =
-  /^\s*(?:not ok \d+ - |(?:✖|✕|×|●) |(?:FAIL|ERROR): |--- FAIL: )|^(?:FAILED|ERROR) \S+::|^test \S+ \.\.\. FAILED/
+  /^\s*(?:not ok \d+ |(?:✖|✕|✘|×|●) |\d+\) |(?:FAIL|ERROR): |--- FAIL: |FAIL\s+")|^(?:FAILED|ERROR) \S+::|^test \S+ \.\.\. FAILED/
+/** Matches the line after which mocha repeats its numbered failures with their errors. */
+const numberedAgain = /^\s*\d+ failing$/
+
+const isNaming = (text: string): boolean => failedTestLine.test(text) && !summaryLine.test(text)
+
+/** Whether the output comes from a test runner that names its failed tests. */
+export const namesTests = (output: string): boolean => output.split('\n').some(isNaming)
 
 /** Returns the failures named in an output. */
 function failuresIn(output: string): NamedFailure[] {
   const lines = output.split('\n')
-  const naming = lines.some((text) => failedTestLine.test(text) && !summaryLine.test(text))
-    ? failedTestLine
-    : failureLine
+  const repeated = lines.findIndex((text) => numberedAgain.test(text))
+  const isRepeated = lines.slice(0, Math.max(repeated, 0)).some(isNaming)
+  const naming = lines.some(isNaming) ? failedTestLine : failureLine
   return lines.flatMap((text, line) => {
-    if (!naming.test(text) || summaryLine.test(text)) return []
+    if (!naming.test(text) || summaryLine.test(text) || (isRepeated && line > repeated)) return []
     const name = text
-      .replace(/^\s*(?:\d+\)|not ok \d+(?: -)?)\s/, '')
+      .replace(/^\s*(?:\d+\)|not ok \d+(?: -)?|[✖✕✘×●](?: \[fail\]:)?|FAIL(?=\s+"))\s+/, '')
       .replace(/^((?:FAILED|ERROR) \S+::\S+).*/, '$1')
       .replace(/\(\d+,\d+\)|:\d+(?::\d+)?(?!\d)/g, '')
-      .replace(/\s*\(?\d+(?:\.\d+)?\s?m?s\)?\s*$/, '')
+      .replace(/\s*(?:\(?\d+(?:\.\d+)?\s?m?s\)?|# time=\S+)\s*$/, '')
       .trim()
-    return [{ name, line }]
+    return [{ name: titleAbove(lines, line) + name, line }]
   })
 }
+
+/** Returns the title of a test in whose output only its assertions are numbered, as tape prints it. */
+function titleAbove(lines: string[], line: number): string {
+  if (!/^not ok \d+ (?!- )/.test(lines[line]!)) return ''
+  const title = lines.slice(0, line).findLast((text) => text.startsWith('# '))
+  return title ? `${title.slice(2)}: ` : ''
+}
+
+/** Returns the output from the place where it explains a failure, which runners often print after a list of all names. */
+export function explanationOf({ name, line }: NamedFailure, output: string): string {
+  const lines = output.split('\n')
+  const title = name.split(/ [>›] /).at(-1)!
+  const isExplained = (at: number) => lines.slice(at + 1, at + 8).some((text) => explanation.test(text))
+  const at = lines.findLastIndex((text, at) => text.includes(title) && isExplained(at))
+  return lines.slice(Math.max(at, line)).join('\n')
+}
+
+const explanation = /(?:Error|Exception)\b|\b(?:expect(?:ed)?|actual|received|assert\w*|panicked)\b/i
 
 /** Whether all failures in `output` are also in `earlier`. */
 export function hasOnlyKnownFailures(output: string, earlier: string): boolean {

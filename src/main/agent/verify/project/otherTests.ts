@@ -53,6 +53,7 @@ export async function verifyOtherTests(
   { folder, changed }: Pick<Project, 'folder' | 'changed'>,
   run: RunCheck,
   signal?: AbortSignal,
+  only: readonly string[] = [],
 ): Promise<CheckResult> {
   const env = {
     ...buildEnvironment(),
@@ -63,7 +64,8 @@ export async function verifyOtherTests(
     COLUMNS: '400',
   }
   const options = { folder, env, signal, timeoutMs: testTimeoutMs }
-  const result = await run(call, options)
+  const args = name === 'pytest' ? [...call.args, ...only] : call.args
+  const result = await run({ ...call, args }, options)
   if (name === 'pytest' && /No module named pytest\s*$/.test(result.output)) {
     const args = ['-m', 'unittest', 'discover', '-s', pythonTestsOf(folder) ?? '.']
     const plain = await run({ program: call.program, args }, options)

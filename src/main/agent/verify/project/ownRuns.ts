@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { parseRecord } from '../../../../shared/record'
+import { withoutPassedTests } from '../checks/errorExcerpt'
 import { sourcesChangedBy } from './changedSources'
 import type { ProjectScript } from './projectScripts'
 
@@ -42,11 +43,13 @@ function hidesExitCode(call: string): boolean {
 
 /**
  * Whether an earlier result is still valid. A success is valid until a source file changes. A failure is valid only
- * until the next command, which may have fixed it, for example by installing packages.
+ * until the next command that does more than look, which may have fixed it, for example by installing packages.
  */
 export function isStillValid(ok: boolean, later: Records): boolean {
   return later.every(
-    (record) => sourcesChangedBy(record).length === 0 && (ok || typeof record.args.command !== 'string'),
+    (record) =>
+      sourcesChangedBy(record).length === 0 &&
+      (ok || record.isLook || typeof record.args.command !== 'string'),
   )
 }
 
@@ -67,7 +70,7 @@ function readRun(record: ToolExecutionRecord, script: ProjectScript) {
   const isWhole = !calls.some((call) => hidesExitCode(call) || isPartial(call))
   // If several commands were joined and one failed, it is unknown which.
   const isVerdict = isWhole && exitCode >= 0 && (exitCode === 0 || calls.length === 1)
-  const output = `${String(stdout)}\n${String(stderr)}`.trim()
+  const output = withoutPassedTests(`${String(stdout)}\n${String(stderr)}`).trim()
   // A truncated output is useless, because new failures are found by comparing all of them.
   return {
     isVerdict: isVerdict && (exitCode === 0 || !truncationMark.test(output)),

@@ -1,17 +1,25 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { entryPathOf } from '../../../base/files/paths'
 import { backupServiceIfAny } from '../../../workspace/history/FileBackupService'
 import { touchedFiles } from '../../outcome/changesOf'
 
 /**
- * Returns the contents that the changed files had before the calls: null if the file didn't exist, undefined if the
- * content is unknown.
+ * Returns the contents that the changed files had before the calls, and before the stopped tasks whose work the calls
+ * continue: null if the file didn't exist, undefined if the content is unknown.
  */
 export async function textsBefore(
   records: readonly ToolExecutionRecord[],
+  stoppedTasks: readonly string[] = [],
 ): Promise<Map<string, string | null | undefined>> {
   const texts = new Map<string, string | null | undefined>()
-  for (const { path, before } of await touchedFiles(records))
-    texts.set(path, before ? await backupServiceIfAny()?.textOf(before) : (before ?? toldText(path, records)))
+  const backups = backupServiceIfAny()
+  for (const [path, { before }] of (await backups?.statesOverTasks(stoppedTasks)) ?? [])
+    texts.set(path, await backups?.textOf(before))
+  for (const { path, before } of await touchedFiles(records)) {
+    const place = entryPathOf(path)
+    if (texts.has(place)) texts.set(path, texts.get(place))
+    else texts.set(path, before ? await backups?.textOf(before) : (before ?? toldText(path, records)))
+  }
   return texts
 }
 
