@@ -26,7 +26,7 @@ import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { StreamingManager } from '../task/stream/StreamingManager'
 import { runInTask, triggerStepAbort } from '../task/runningTasks'
 import { type AgentState, emptyState, mergeState } from '../task/state/AgentState'
-import { contextOf } from '../testAgent'
+import { contextOf, scriptedProvider } from '../testAgent'
 import { nodeVerify } from './nodeVerify'
 import { ProjectCopy } from './project/ProjectCopy'
 
@@ -343,6 +343,31 @@ it('accepts the last requirement only when the project works', async () => {
   const { update } = await verify(state)
   expect(update).toMatchObject({ requirementVerified: false, gateResults: { test: { ok: false } } })
   expect(update.requirements?.[0]?.reason).toContain('three is no number')
+})
+
+it('lets a fresh request review planned work that no check can judge, once', async () => {
+  write({ 'index.html': '<h1>new' })
+  const llmProvider = scriptedProvider('[{"file":"index.html","line":1,"problem":"没有深色模式"}]')
+  const state = {
+    ...{ ...emptyState(), workspacePath: folder, goal: '做一个有深色模式的网页' },
+    ...{ requirements: [requirement()], requirementExecuted: true },
+    toolExecutions: [edit('index.html', { beforeContent: '<h1>old' })],
+  }
+  const { context } = contextOf({ llmProvider })
+  const first = await nodeVerify()(state, context)
+  expect(first).toMatchObject({
+    requirementVerified: false,
+    verificationReport: expect.stringContaining('index.html:1：没有深色模式') as string,
+  })
+  expect(JSON.stringify(llmProvider.asked)).toMatch(/有深色模式的网页.*-<h1>old.*\+<h1>new/)
+  const second = await nodeVerify()(
+    mergeState(mergeState(state, first), { requirementExecuted: true }),
+    context,
+  )
+  expect([second.requirementVerified, llmProvider.asked.length]).toEqual([true, 1])
+
+  const failing = contextOf({ llmProvider: scriptedProvider(new Error('no service')) }).context
+  expect((await nodeVerify()(state, failing)).requirementVerified).toBe(true)
 })
 
 it('reports nothing if a project has no checks', async () => {

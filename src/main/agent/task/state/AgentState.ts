@@ -94,6 +94,8 @@ export interface AgentState {
   isReportKnown: boolean
   /** Whether the project's checks have run and passed. */
   verifiedDone: boolean
+  /** Whether a fresh request has reviewed the changes, which happens at most once. */
+  isReviewed: boolean
   currentRequirementIndex: number
   requirementExecuted: boolean
   requirementVerified: boolean
@@ -145,6 +147,7 @@ export function emptyState(): AgentState {
     verificationReport: '',
     isReportKnown: false,
     verifiedDone: false,
+    isReviewed: false,
     currentRequirementIndex: 0,
     requirementExecuted: false,
     requirementVerified: false,

@@ -237,7 +237,7 @@ export class GateRun {
       if (before) markReported(conversation, folder, key) // the report also names the old failures
       return { ...resultOf({ ok: false, output: added }), before }
     }
-    const about = errorLineOf(added ?? output)
+    const about = errorLineOf(added ?? listFailures(whole))
     const note = added
       ? `${name}有新的问题：${about}`
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
