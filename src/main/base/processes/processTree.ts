@@ -5,6 +5,26 @@ import { environmentFor } from './environmentFor'
 
 const politeMs = 1500
 
+interface Lifetime {
+  start: number
+  end?: number
+}
+
+/**
+ * When this program's child processes have run, by their ids. Windows soon gives the id of an ended process to another
+ * program, and still lists the ended process as the parent of those that it has started.
+ */
+const lifetimes = new Map<number, Lifetime>()
+
+export function noteStart(pid: number): void {
+  lifetimes.set(pid, { start: Date.now() - 1000 }) // it may have started others before this line runs
+}
+
+export function noteEnd(pid: number): void {
+  const lifetime = lifetimes.get(pid)
+  if (lifetime) lifetime.end = Date.now()
+}
+
 /** Whether a process is running and can receive signals. */
 export function isProcessAlive(pid: number | undefined): boolean {
   return isProcessId(pid) && signal(pid, 0) && !hasEnded(pid)
@@ -22,7 +42,8 @@ export async function killProcessTree(pid: number | undefined): Promise<void> {
   if (!isProcessId(pid) || pid === process.pid) return
   if (process.platform === 'win32') {
     // If the process itself has ended, taskkill doesn't find what it has left running.
-    const found = isProcessAlive(pid) ? [pid] : [...(await listProcessTree(pid))].filter(isProcessAlive)
+    const hasEnded = lifetimes.get(pid)?.end !== undefined || !isProcessAlive(pid)
+    const found = hasEnded ? [...(await listProcessTree(pid))].filter(isProcessAlive) : [pid]
     if (found.length > 0) await run('taskkill', taskkillArguments(found), 8000)
     return
   }
@@ -60,8 +81,31 @@ function taskkillArguments(pids: number[]): string[] {
  */
 export async function listProcessTree(pid: number): Promise<Set<number>> {
   const table = await processTable()
+  if (process.platform === 'win32') return treeByStartTimes(pid, table, lifetimes.get(pid))
   const tree = new Set([pid, ...table.filter((row) => row.group === pid).map((row) => row.pid)])
   for (const member of tree) for (const row of table) if (row.parent === member) tree.add(row.pid)
+  return tree
+}
+
+/**
+ * Returns a process, unless it has ended, and everything that it has started. A process only counts as started by
+ * another one if that was running then, because ids are reused.
+ */
+export function treeByStartTimes(
+  pid: number,
+  table: readonly Pick<ProcessRow, 'pid' | 'parent' | 'start'>[],
+  lifetime?: Lifetime,
+): Set<number> {
+  const starts = new Map(table.map((row) => [row.pid, row.start]))
+  const tree = new Set([pid])
+  for (const member of tree) {
+    const { start, end = Infinity } = (member === pid && lifetime) || {
+      start: starts.get(member) ?? Infinity,
+    }
+    for (const row of table)
+      if (row.parent === member && row.start >= start && row.start <= end) tree.add(row.pid)
+  }
+  if (lifetime?.end !== undefined) tree.delete(pid)
   return tree
 }
 
@@ -92,20 +136,23 @@ interface ProcessRow {
   pid: number
   parent: number
   group: number
+  /** In milliseconds; only known on Windows. */
+  start: number
 }
 
 async function processTable(): Promise<ProcessRow[]> {
   const lines =
     process.platform === 'win32'
       ? await powershell(
-          'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) 0" }',
+          "Get-CimInstance Win32_Process | ForEach-Object { '{0} {1} 0 {2:o}' -f $_.ProcessId, $_.ParentProcessId, $_.CreationDate }",
         )
       : await run('ps', ['-eo', 'pid=,ppid=,pgid='])
-  const rows = lines.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s*$/gm)
-  return Array.from(rows, ([, pid, parent, group]) => ({
+  const rows = lines.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)[^\S\n]*(\S*)\s*$/gm)
+  return Array.from(rows, ([, pid, parent, group, start = '']) => ({
     pid: Number(pid),
     parent: Number(parent),
     group: Number(group),
+    start: Date.parse(start) || 0,
   }))
 }
 

@@ -1,6 +1,14 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { hasMembers, isProcessAlive, killProcessTree, processMark, processStartTime } from './processTree'
+import {
+  hasMembers,
+  isProcessAlive,
+  killProcessTree,
+  noteEnd,
+  noteStart,
+  processMark,
+  processStartTime,
+} from './processTree'
 
 /**
  * A folder with a file for each running program, named by its process id. The files remain if this program is killed.
@@ -27,11 +35,13 @@ export async function endLeftoverPrograms(notes: string): Promise<void> {
 }
 
 export function recordRunning(pid: number): void {
+  noteStart(pid)
   changeNote(pid, (note) => writeFileSync(note, processMark(pid) ?? String(Date.now())))
 }
 
 /** Removes the record of a program, unless it has left processes in the background. */
 export function recordEnded(pid: number): void {
+  noteEnd(pid)
   if (!hasMembers(pid)) changeNote(pid, (note) => rmSync(note, { force: true }))
 }
 
