@@ -25,5 +25,8 @@ export function fileProblem(error: Error): string | undefined {
   const isOfFile =
     path === undefined ? ['read', 'write', 'fsync', 'close'].includes(syscall) : !/^spawn/.test(syscall)
   if (!isOfFile || !problems[code]) return undefined
-  return path === undefined ? problems[code] : `${problems[code]}：${path}`
+  if (path === undefined) return problems[code]
+  // Windows gives the same error if another program has opened the file, or one in the folder.
+  const mayBeInUse = code === 'EPERM' && /^(?:[a-z]:)?\\/i.test(path)
+  return `${problems[code]}${mayBeInUse ? '，或正被其他程序使用' : ''}：${path}`
 }

@@ -1,9 +1,10 @@
 import type { Dirent, Stats } from 'node:fs'
-import { access, cp, lstat, readdir, rename, rm, rmdir, unlink } from 'node:fs/promises'
+import { access, cp, lstat, readdir, rm, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { FileTypeCode } from '../../../shared/hostApi/fsBridge'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { realPathOf } from '../../base/files/paths'
+import { renamePatiently } from '../../base/files/renamePatiently'
 import { writeWhole } from '../../base/files/writeWhole'
 import { mayDelete } from '../../workspace/folders/pathRules'
 
@@ -47,7 +48,7 @@ export async function renameEntry(from: string, to: string): Promise<void> {
     there.dev === entry.dev &&
     basename(from).toLowerCase() === basename(to).toLowerCase()
   if (there && !isItself) throw alreadyExists(to)
-  await rename(from, to)
+  await renamePatiently(from, to)
 }
 
 /** Copies a file or folder. Relative links in a folder are kept, so that they point into the copy. */

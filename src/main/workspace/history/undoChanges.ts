@@ -6,7 +6,6 @@ import {
   mkdir,
   readdir,
   readlink,
-  rename,
   rm,
   rmdir,
   symlink,
@@ -16,6 +15,7 @@ import {
 import { dirname, join, relative } from 'node:path'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { commonFolder, foldersUpFrom } from '../../base/files/paths'
+import { renamePatiently } from '../../base/files/renamePatiently'
 import { copyWhole, makeFolder, writeWhole } from '../../base/files/writeWhole'
 import { inParallel } from '../../base/processes/inParallel'
 import type { Change, ChangeLog, Version } from './ChangeLog'
@@ -186,7 +186,7 @@ class Undo {
       if (free.length > 0 || !first) continue
       const [to, from] = first
       const aside = asidePath(from)
-      await this.attempt(to, () => rename(from, aside))
+      await this.attempt(to, () => renamePatiently(from, aside))
       if (this.open.has(to)) waiting.set(to, aside)
       else {
         waiting.delete(to)
@@ -346,7 +346,7 @@ async function remove(path: string): Promise<void> {
 /** Moves a file, also to another disk, and keeps its modification time. */
 async function moveFile(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to)
+    await renamePatiently(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     const { atimeMs, mtimeMs, mode } = await lstat(from)

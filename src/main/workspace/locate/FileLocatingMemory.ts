@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { isNamedInside } from '../../base/files/paths'
 import { StoredList } from '../../base/files/storedList'
@@ -80,7 +80,8 @@ export const fileLocatingMemory = new FileLocatingMemory()
  * because other packages may have files of the same name.
  */
 export function normalizeQuery(query: string, workspacePath?: string): string {
-  if (workspacePath && isNamedInside(workspacePath, query)) return relative(workspacePath, query)
+  if (workspacePath && isNamedInside(workspacePath, query))
+    return relative(workspacePath, query).split(sep).join('/')
   const parts = query.split(/[\\/]+/).filter(Boolean)
   const anchor = Math.max(...LOCATE_ANCHOR_DIRS.map((name) => parts.slice(0, -1).indexOf(name)))
   if (anchor >= 0) return parts.slice(anchor).join('/')
