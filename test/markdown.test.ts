@@ -54,6 +54,12 @@ test.each([
   expect(await contents()).toEqual(await contents(reference.render(readme)))
 })
 
+test('an answer with thousands of nested quotes is shown, also after a reload', async () => {
+  await answer(`${'> '.repeat(2000)}深处`, 200)
+  await page.reload()
+  await page.waitForSelector('.markdown blockquote ::-p-text(深处)')
+})
+
 const diagrams = {
   flowchart: 'flowchart TD\n  A["f(x)"] --> B{好吗?}\n  B <--> C[(库)]\n  style A fill:#f9f',
   sequence: 'sequenceDiagram\n  participant 用户\n  用户->>服务: 登录<br/>请求\n  服务-->>用户: 好',

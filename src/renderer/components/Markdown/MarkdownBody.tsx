@@ -4,6 +4,7 @@ import remend from 'remend'
 import { splitFences } from '../../../shared/text/splitFences'
 import { CodeBlock } from './code/CodeBlock'
 import { DiagramBlock } from './diagrams/DiagramBlock'
+import { PlainIfBroken } from './PlainIfBroken'
 import { renderMarkdown } from './html/renderMarkdown'
 import './markdown.css'
 
@@ -16,23 +17,25 @@ interface MarkdownBodyProps {
 export const MarkdownBody = memo(function MarkdownBody({ text, isStreaming = false }: MarkdownBodyProps) {
   const parts = splitFences(text)
   return (
-    <div className="markdown-body">
-      {parts.map((part, at) => {
-        const isGrowing = isStreaming && at === parts.length - 1
-        if (part.kind === 'text') return <Prose key={at} text={part.text} isGrowing={isGrowing} />
-        if (/^mermaid$/i.test(part.language) && !isStreaming && !part.isOpen && part.code.trim())
-          return <DiagramBlock key={at} source={part.code} sourceTab="代码" />
-        return (
-          <CodeBlock
-            key={at}
-            parts={[part.code.trimEnd()]}
-            language={part.language}
-            isStreaming={part.isOpen && isGrowing}
-            isPlain
-          />
-        )
-      })}
-    </div>
+    <PlainIfBroken text={text}>
+      <div className="markdown-body">
+        {parts.map((part, at) => {
+          const isGrowing = isStreaming && at === parts.length - 1
+          if (part.kind === 'text') return <Prose key={at} text={part.text} isGrowing={isGrowing} />
+          if (/^mermaid$/i.test(part.language) && !isStreaming && !part.isOpen && part.code.trim())
+            return <DiagramBlock key={at} source={part.code} sourceTab="代码" />
+          return (
+            <CodeBlock
+              key={at}
+              parts={[part.code.trimEnd()]}
+              language={part.language}
+              isStreaming={part.isOpen && isGrowing}
+              isPlain
+            />
+          )
+        })}
+      </div>
+    </PlainIfBroken>
   )
 })
 

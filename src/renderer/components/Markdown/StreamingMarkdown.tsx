@@ -2,6 +2,7 @@ import { memo, useState } from 'react'
 import { BlockView } from './blocks/BlockView'
 import { drawNested } from './blocks/drawNested'
 import { chunk } from './chunk'
+import { PlainIfBroken } from './PlainIfBroken'
 import { GrowingText, type Block } from './reading/GrowingText'
 import { nestBlocks, type HtmlElement } from './reading/nestHtml'
 import './markdown.css'
@@ -13,11 +14,15 @@ interface StreamingMarkdownProps {
 }
 
 /** A formatted answer. While it is streaming, only its end is parsed and rendered again. */
-export const StreamingMarkdown = memo(function StreamingMarkdown({
-  text,
-  isStreaming = false,
-  className = '',
-}: StreamingMarkdownProps) {
+export const StreamingMarkdown = memo(function StreamingMarkdown(props: StreamingMarkdownProps) {
+  return (
+    <PlainIfBroken text={props.text}>
+      <Formatted {...props} />
+    </PlainIfBroken>
+  )
+})
+
+function Formatted({ text, isStreaming = false, className = '' }: StreamingMarkdownProps) {
   const [growing] = useState(() => new GrowingText())
   const blocks = nestBlocks(growing.blocksOf(text, isStreaming))
   if (!text) return null
@@ -28,7 +33,7 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
       ))}
     </div>
   )
-})
+}
 
 /**
  * The number of blocks in a section. The browser skips invisible

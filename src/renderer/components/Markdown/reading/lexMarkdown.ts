@@ -14,15 +14,42 @@ const strong = {
   tokenizer(this: { lexer: Lexer }, text: string) {
     const [raw, inner] = /^\*\*(?![\s*])((?:`[^`]*`|[^*`]|\*(?!\*))+?)(?<!\s)\*\*(?!\*)/.exec(text) ?? []
     if (!raw || !inner) return undefined
-    return { type: 'strong', raw, text: inner, tokens: this.lexer.inlineTokens(inner) }
+    return nested(() => ({ type: 'strong', raw, text: inner, tokens: this.lexer.inlineTokens(inner) }))
   },
 }
 
 const usual = Tokenizer.prototype
 
+/** What is nested deeper stays plain text, because a model that repeats itself can write thousands of levels. */
+export const MAX_DEPTH = 30
+let depth = 0
+
+/** Parses a part that contains others. Returns undefined, which leaves it as text, if it is nested too deeply. */
+function nested<Token>(parse: () => Token): Token | undefined {
+  if (depth >= MAX_DEPTH) return undefined
+  depth++
+  try {
+    return parse()
+  } finally {
+    depth--
+  }
+}
+
 const marked = new Marked({
   extensions: [strong, citationMark, blockedSource, formulaBlock, formulaInLine],
   tokenizer: {
+    blockquote(text) {
+      return nested(() => usual.blockquote.call(this, text))
+    },
+    list(text) {
+      return nested(() => usual.list.call(this, text))
+    },
+    emStrong(...args) {
+      return nested(() => usual.emStrong.apply(this, args))
+    },
+    link(text) {
+      return nested(() => usual.link.call(this, text))
+    },
     /** A footnote looks like a link definition, but isn't one. */
     def(text) {
       return /^ {0,3}\[\^/.test(text) ? undefined : false

@@ -1,5 +1,5 @@
 import { safeAddress } from './isSafeAddress'
-import type { MarkdownToken } from './lexMarkdown'
+import { MAX_DEPTH, type MarkdownToken } from './lexMarkdown'
 
 /** An HTML element in a text, with the content between its tags. */
 export interface HtmlElement<Part> {
@@ -58,7 +58,7 @@ function nestHtml<Part>(
         children: [],
       }
       add(element)
-      if (!voidElements.has(known)) open.push(element)
+      if (!voidElements.has(known) && open.length <= MAX_DEPTH) open.push(element)
     }
     addText(html.slice(position))
   }
