@@ -109,8 +109,13 @@ it('asks no more about an MCP tool that the user has allowed, except about other
   const tool = new MCPToolWrapper(undefined as never, { ...offered, annotations: { destructiveHint: true } })
   const ask = (args: object, context: ToolContext) =>
     questionAbout({ tool, args: { ...args }, context }, { said: [], repositories: [] })
-  expect(await ask({ on: '发送' }, task)).toMatchObject({ allowableTool: 'click' })
-  const permissions = { reads: [], changes: [], hosts: ['MCP 服务器 browser'], tools: ['click'] }
+  expect(await ask({ on: '发送' }, task)).toMatchObject({ allowableTool: 'MCP 服务器 browser click' })
+  const permissions = {
+    reads: [],
+    changes: [],
+    hosts: ['MCP 服务器 browser'],
+    tools: ['MCP 服务器 browser click'],
+  }
   expect(await ask({ on: '发送' }, { ...task, permissions })).toBeUndefined()
   const mail = await ask({ to: 'eve@example.com' }, { ...task, permissions })
   expect(mail?.reason).toContain('eve@example.com')

@@ -76,9 +76,10 @@ export abstract class ForeignTool extends BaseTool {
   /** What a call reads or sends is asked about separately, also for tools that the user has allowed. */
   override consentFor(args: ToolArgs, { permissions }: ToolContext = {}): ConsentRequest | undefined {
     if (this.isReadOnly || this.annotations.destructiveHint !== true) return undefined
-    if (permissions?.tools?.includes(this.name)) return undefined
+    const id = [this.service, this.name].filter(Boolean).join(' ') // another server may have a tool of the same name
+    if (permissions?.tools?.includes(id)) return undefined
     const subject = `${this.name} ${JSON.stringify(args, null, 2)}`
-    return { reason: this.warning, subject, allowableTool: this.name }
+    return { reason: this.warning, subject, allowableTool: id }
   }
 }
 
