@@ -558,6 +558,8 @@ it(
     write({ 'package.json': { scripts: { test: 'node server.js' } } })
     const endless = await verify({ toolExecutions })
     expect(endless.update.gateResults?.test?.note).toContain('会一直运行下去')
+    const next = await verify({ toolExecutions }) // another turn of the conversation
+    expect([next.ran, next.update.gateResults?.test?.isUnchecked]).toEqual([[], true])
   },
 )
 

@@ -1,9 +1,9 @@
 /** Matches lines in which compilers and test runners report an error. */
 const failureLine =
   /\bnot ok\b|^\s*(?:✖|✕|×|●|\d+\))\s|^\s*FAIL\s|error|fail|cannot|can't|could not|unexpected|not found|missing|undefined/i
-/** Matches summary lines, and the lines that package managers add for any failed script. */
+/** Matches summary lines, and the lines that package managers add to a script. */
 const summaryLine =
-  /^\s*(?:Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|FAILED \(|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
+  /^\s*(?:> |Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|FAILED \(|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
 
 export interface NamedFailure {
   /** The line without numbers, positions and times, because these change with every edit. */
