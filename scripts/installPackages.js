@@ -49,7 +49,7 @@ export async function installPackages({ forDevelopment }) {
       if (name.startsWith('.installing-') && name !== basename(folder)) removeUnfinished(join(modules, name))
     for (const name of ['package.json', 'package-lock.json', '.npmrc'])
       copyFileSync(join(root, name), join(folder, name))
-    const failure = await npmInstall(folder, isAll ? [] : ['--omit=dev'])
+    const failure = await npmInstall(folder, [isAll ? '--include=dev' : '--omit=dev'])
     if (failure) {
       removeUnfinished(folder)
       tellFailure('依赖没有安装成功', failure)

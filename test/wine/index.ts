@@ -17,6 +17,7 @@ const disk = join(place, 'prefix/drive_c')
 const log = join(place, 'program.log')
 const environment = {
   ...process.env,
+  NODE_ENV: undefined, // "production" since the build of this script
   WINEPREFIX: join(place, 'prefix'),
   WINEDEBUG: '-all',
   LC_ALL: 'zh_CN.UTF-8', // so Wine uses code page 936
