@@ -56,6 +56,8 @@ export interface RunResult {
 }
 
 const running = new Set<number>()
+/** Files may have longer paths on Windows, but not the folder that a program is started in. */
+const longestWindowsFolder = 258
 /** A timer with a longer delay would fire immediately. */
 const longestTimer = 2 ** 31 - 1
 
@@ -93,6 +95,9 @@ export async function runProgram(
 ): Promise<RunResult> {
   if (options.signal?.aborted) return { exitCode: -1, stdout: '', stderr: '', ended: 'abort' }
   if (options.cwd !== undefined && !existsSync(options.cwd)) throw new Error(`工作目录不存在: ${options.cwd}`)
+  // Otherwise the error would say that the program doesn't exist.
+  if (process.platform === 'win32' && (options.cwd?.length ?? 0) > longestWindowsFolder)
+    throw new Error(`这个文件夹的路径太长，Windows 不能在里面运行程序：${options.cwd}`)
 
   const staysOpen = options.keepsInputOpen && options.input === undefined
   const stdin = options.input === undefined && !staysOpen ? 'ignore' : 'pipe'
