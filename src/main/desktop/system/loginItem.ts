@@ -47,7 +47,8 @@ function fileItem(file: string, text: string): LoginItem {
 function registryItem(command: string[]): LoginItem {
   const reg = async (...args: string[]) =>
     (await runProgram('reg', args, { timeoutMs: 10_000 })).exitCode === 0
-  const line = command.map((word) => `"${word}"`).join(' ') // Windows ignores entries longer than 260 characters
+  // Windows ignores entries longer than 260 characters.
+  const line = command.map((word) => (word.includes(' ') ? `"${word}"` : word)).join(' ')
   return {
     get: () => reg('query', runKey, '/v', 'Quorvel'),
     async set(enabled) {
