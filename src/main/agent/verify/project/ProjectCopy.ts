@@ -73,7 +73,9 @@ export class ProjectCopy {
 
   /** Replaces paths of the copy in a tool's output by those of the project. */
   toOriginal(text: string): string {
-    return text.replaceAll(this.folder, this.root)
+    // On Windows, some tools write paths with slashes.
+    const [copy, original] = [this.folder, this.root].map((path) => path.replaceAll('\\', '/'))
+    return text.replaceAll(this.folder, this.root).replaceAll(copy!, original!)
   }
 
   /** Deletes the copy in the background, because a project may have tens of thousands of files. */
