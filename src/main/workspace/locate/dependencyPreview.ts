@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, extname, join, relative } from 'node:path'
+import { basename, extname, join } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
 import { literalPattern } from '../../base/text/literalPattern'
 import { readBeginning } from '../files/readBeginning'
-import { isPathAllowed, type WorkPlace, workspaceOf } from '../folders/pathRules'
+import { isPathAllowed, listedPath, type WorkPlace, workspaceOf } from '../folders/pathRules'
 import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
 import { entryOf, isUnchanged } from '../snapshots/fileState'
 import type { FileEntry } from '../snapshots/snapshotLog'
@@ -52,8 +52,8 @@ export async function dependencyBlocks(path: string, place: WorkPlace): Promise<
   const forward = imported.filter((file) => hasInterface(file) && isOpen(file)).slice(0, mostForward)
   const reverse = (await resolveReverseImports(path, workspace)).filter(isOpen).slice(0, mostReverse)
   const blocks = await Promise.all([
-    ...forward.map((file) => blockOf(file, `正向依赖（${name} 引用了它）`, workspace)),
-    ...reverse.map((file) => blockOf(file, `反向依赖（它引用了 ${name}）`, workspace)),
+    ...forward.map((file) => blockOf(file, `正向依赖（${name} 引用了它）`, place)),
+    ...reverse.map((file) => blockOf(file, `反向依赖（它引用了 ${name}）`, place)),
   ])
   return blocks.filter((block) => block !== undefined)
 }
@@ -70,7 +70,7 @@ export function formatDependencyPreview(path: string, blocks: DependencyBlock[])
 async function blockOf(
   path: string,
   relation: string,
-  workspace: string,
+  place: WorkPlace,
 ): Promise<DependencyBlock | undefined> {
   const text = await readBeginning(path, shownLength + 1)
   if (!text) return undefined
@@ -79,7 +79,7 @@ async function blockOf(
   return {
     path,
     content: text.slice(0, shownLength),
-    text: `### ${relation}: ${relative(workspace, path)}\n\`\`\`\n${head}\n\`\`\``,
+    text: `### ${relation}: ${listedPath(path, place)}\n\`\`\`\n${head}\n\`\`\``,
   }
 }
 
