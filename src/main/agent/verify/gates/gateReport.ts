@@ -38,6 +38,6 @@ export function errorLineOf(output: string): string {
 
 /** Matches a line of source code with markers (^^^) below the error. */
 const markedCode = /^.*\n[ \t]*[\^~]+[ \t]*$/gm
-/** Matches lines that package managers and stack traces add. */
-const noiseLine = /^\s*(?:$|>|npm |yarn |at |❌|=+ |_+ )|ELIFECYCLE/
-const errorLine = /^E {2,}|\berror\b|\bfail|\bnot ok\b|Cannot find|^\s*(?:✖|✕|×)/i
+/** Matches lines that package managers and stack traces add, and summaries that count no errors. */
+const noiseLine = /^\s*(?:$|>|npm |yarn |at |❌|=+ |_+ )|ELIFECYCLE|\b0 errors\b/
+const errorLine = /^E {2,}|\b\w*error\b|\bfail|\bnot ok\b|Cannot find|^\s*(?:✖|✕|×)/i
