@@ -401,6 +401,7 @@ inShell.each([
   'Get-ChildItem *.docx | ForEach-Object { $_.Delete() }',
   'Remove-Item (Join-Path $PWD "src") -Recurse',
   'cmd /c "rd /s /q src"',
+  'cmd /c "cd web&@rd/s/q api"',
 ])('asks before PowerShell runs %s', async (script) => {
   expect(await classify(`powershell -NoProfile -Command '${script}'`)).toMatchObject({ kind: 'confirm' })
 })

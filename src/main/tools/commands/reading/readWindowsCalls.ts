@@ -1,6 +1,6 @@
 import { homeFolder } from '../../../base/program/appFolders'
 import type { Redirect } from './words/ShellCommand'
-import { unknownPart, unknownValue, wordOf, type ShellWord } from './words/ShellWord'
+import { plainWord, unknownPart, unknownValue, wordOf, type ShellWord } from './words/ShellWord'
 
 /** A program call in a command line for `cmd` or PowerShell. */
 interface WindowsCall {
@@ -88,7 +88,28 @@ export function readWindowsCalls(text: string, name: 'cmd' | 'powershell'): Wind
     else call.words.push(found)
     operator = undefined
   }
-  return [...calls, call].map(({ words, ...rest }) => ({ ...rest, words: withoutHeader(words) }))
+  const readWords = (words: ShellWord[]) => {
+    const own = withoutHeader(words)
+    return name === 'cmd' ? withSeparateWords(own) : own
+  }
+  return [...calls, call].map(({ words, ...rest }) => ({ ...rest, words: readWords(words) }))
+}
+
+/** Matches a command of `cmd` itself, which needs no space after its name, as in `cd..`, `cd\` and `rd/s/q`. */
+const builtIn =
+  /^@?(cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|pushd|rd|ren|rename|rmdir|type)([./\\].*)?$/is
+
+/** Separates the name and the options of such a command. */
+function withSeparateWords(words: ShellWord[]): ShellWord[] {
+  const disk = /^@?([a-z]:)$/i.exec(words[0]?.text ?? '')?.[1] // `d:` changes to the folder that is open there
+  if (disk) return [plainWord('cd'), plainWord(`${disk}\\`)]
+  const [, name, rest] = builtIn.exec(words[0]?.text ?? '') ?? []
+  if (!name) return words
+  const joined = rest ? [wordOf({ text: rest, isPattern: /[*?]/.test(rest) })] : []
+  const args = [...joined, ...words.slice(1)].flatMap((word) =>
+    /^(?:\/[a-z]){2,}$/i.test(word.text) ? word.text.match(/\/./g)!.map((text) => plainWord(text)) : [word],
+  )
+  return [plainWord(name), ...args]
 }
 
 /** Returns the command after `if exist x` or `for %i in (…) do`. */

@@ -153,6 +153,10 @@ it('analyzes commands for Windows shells', () => {
   const place = resolve('/w')
   const places = readCommands('cd & dir', place, { dialect: 'cmd' }).map(({ folders }) => folders)
   expect(places).toEqual([[place], [place]])
+  expect(readCommands('d: & del x', '/w', { dialect: 'cmd' }).map(commandLine)).toEqual(['cd d:\\', 'del x'])
+  const close = readCommands('cd..&@rd/s/q *.x', resolve('/w/a'), { dialect: 'cmd' })
+  expect(close.map(commandLine)).toEqual(['cd ..', 'rd /s /q *.x'])
+  expect(close[1]!.folders).toContain(place)
   const loop = 'for /r %f in (*.docx) do del "%~nxf"'
   const deleting = readCommands(loop, '/w', { dialect: 'cmd' }).find(({ name }) => name === 'del')
   expect(deleting?.args).toMatchObject([{ isUnknown: true }])
