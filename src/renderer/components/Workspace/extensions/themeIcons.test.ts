@@ -17,6 +17,7 @@ const theme = {
 
 test.each([
   ['package.json', 'npm'],
+  ['Package.json', 'npm'],
   ['a.ts', 'ts'],
   ['a.D.TS', 'types'],
   ['Makefile', 'make'],

@@ -59,12 +59,13 @@ async function readPicture(id: string, path: string): Promise<void> {
 
 /** Returns the id of the first picture that fits: by name, by the longest ending, by language, or the usual one. */
 export function pictureFor({ name, isFolder, isOpen }: Entry, theme: FileIconTheme): string | undefined {
-  const byName = theme.fileNames[name]
+  const inAnyCase = (names: Record<string, string>) => names[name] ?? names[name.toLowerCase()]
+  const byName = inAnyCase(theme.fileNames)
   if (byName) return byName
   if (isFolder)
     return (
-      (isOpen ? theme.folderNamesExpanded[name] : undefined) ??
-      theme.folderNames[name] ??
+      (isOpen ? inAnyCase(theme.folderNamesExpanded) : undefined) ??
+      inAnyCase(theme.folderNames) ??
       (isOpen ? theme.folderExpanded : undefined) ??
       theme.folder
     )
