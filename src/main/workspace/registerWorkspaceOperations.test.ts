@@ -264,6 +264,16 @@ it('reads texts, marks undecodable ones, and saves in the order of the calls', a
   expect(await ask('workspace.readFile', at('a.txt'))).toMatchObject({ content: texts.at(-1) })
 })
 
+it('saves a text in the encoding that the user has chosen, unless the file has another one by now', async () => {
+  const save = () => ask('workspace.writeFile', at('old.txt'), '價格', undefined, { from: 'Big5' })
+  writeFileSync(at('old.txt'), Buffer.from('bbf9', 'hex')) // 價
+  await save()
+  expect(readFileSync(at('old.txt'), 'hex')).toBe('bbf9aee6')
+  write('old.txt', '價格：10')
+  await save()
+  expect(read('old.txt')).toBe('價格')
+})
+
 it('does not overwrite a text that changed after the user read it', async () => {
   const save = (text: string, replaces?: string) => ask('workspace.writeFile', at('a.txt'), text, replaces)
   write('a.txt', '\uFEFFseen')

@@ -85,7 +85,7 @@ export interface FileChange {
   filename: string
 }
 
-interface FileText {
+export interface FileText {
   content: string
   /** The file's encoding, such as "GBK". */
   encoding?: string
@@ -95,9 +95,11 @@ interface FileText {
   undecodable?: true
 }
 
-/** The encodings that the user has chosen: of the file as it is, and of what is written. Without them, the file keeps its own. */
+/** The encodings that the user has chosen. Without them, the file keeps the one that it seems to have. */
 export interface ChosenEncodings {
+  /** The file's encoding. It isn't used if the file turns out to have another one. */
   from?: TextEncoding
+  /** The encoding to write the text in, if it isn't the file's own. */
   to?: TextEncoding
 }
 

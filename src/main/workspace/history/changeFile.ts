@@ -33,8 +33,9 @@ type Changed<Answer> = Omit<Answer, 'text'> & Written
 
 interface ChangeOptions {
   isWhole?: boolean
-  /** The encodings that the user has chosen: of the file as it is, and of what is written. */
+  /** The encoding that the user has chosen for the file. It isn't used if the file has another one. */
   from?: TextEncoding
+  /** The encoding in which the text is written, if it isn't the file's own. */
   to?: TextEncoding
 }
 
@@ -47,7 +48,7 @@ export function changeFile<Answer extends { text: string }>(
   path: string,
   by: Changer,
   edit: (before: string | undefined) => Answer | Promise<Answer>,
-  { isWhole = false, from, to = from }: ChangeOptions = {},
+  { isWhole = false, from, to }: ChangeOptions = {},
 ): Promise<Changed<Answer>> {
   return changeBytes(path, by, async (bytes) => {
     const chosen = bytes && from && decodeAs(bytes, from)
@@ -59,7 +60,8 @@ export function changeFile<Answer extends { text: string }>(
     const { text, ...answer } = await edit(before?.text)
     by.onPreview?.({ original: before?.text ?? '', modified: text })
     const format = before && 'format' in before ? before.format : undefined
-    return { answer, bytes: to ? encodeAs(text, to) : encodeText(text, format) }
+    const target = to ?? (format ? undefined : from)
+    return { answer, bytes: target ? encodeAs(text, target) : encodeText(text, format) }
   })
 }
 

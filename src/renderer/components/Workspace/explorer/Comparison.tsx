@@ -6,6 +6,7 @@ import { formatRelativeTime } from '../../controls/times/relativeTime'
 import { useNow } from '../../controls/times/useNow'
 import { DiffView } from '../../Diff/DiffView'
 import { folderPath } from '../folder/useFolder'
+import { readInEncoding } from '../tabs/encodings'
 import { modelForPath } from '../tabs/models'
 
 /** What the user wants to compare: two files, or the versions of one in Git. */
@@ -39,7 +40,7 @@ function TwoFiles({ paths: [one, other] }: { paths: [string, string] }) {
 async function textAt(path: string): Promise<string> {
   const open = modelForPath(path)
   if (open) return open.getValue()
-  const read = await hostApi.workspace.readFile(path)
+  const read = await readInEncoding(path)
   if ('error' in read) throw new Error(`无法读取「${fileNameOf(path)}」：${read.error}`)
   return read.content
 }

@@ -4,6 +4,7 @@ import { messageOf } from '../../../../shared/result'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
+import { readInEncoding, writeInEncoding } from '../tabs/encodings'
 import { modelForPath } from '../tabs/models'
 import { tabById } from '../tabs/useTabs'
 import { documents, type Document } from '../../LanguageClient/documents'
@@ -66,11 +67,11 @@ async function changeClosed(path: string, edits: TextEdit[]): Promise<ChangedFil
   if (!isInFolder(path, folderPath()) || /[\\/]\.\.([\\/]|$)/.test(path)) return '不在打开的文件夹内'
   if (modelForPath(path)) return '文件过长'
   try {
-    const file = await hostApi.workspace.readFile(path)
+    const file = await readInEncoding(path)
     if ('error' in file) return file.error
     if (file.undecodable) return '不是文本文件'
     const after = applyTextEdits(file.content, edits)
-    const written = await hostApi.workspace.writeFile(path, after, file.version)
+    const written = await writeInEncoding(path, after, file.version)
     return written.success ? { path, before: file.content, after } : written.error
   } catch (error) {
     return messageOf(error)

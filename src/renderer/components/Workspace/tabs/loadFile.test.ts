@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { loadFile } from './loadFile'
 
+vi.mock('../../../storage/settingsDb', () => ({ getSetting: () => null }))
+
 const MB = 1_048_576
 const read = vi.fn()
 

@@ -9,7 +9,7 @@ import {
   languageForFileName,
   mimeTypeForName,
 } from '../../../fileTypes/fileTypes'
-import { chosenEncoding } from './encodings'
+import { readInEncoding } from './encodings'
 import type { EditorTab } from './useTabs'
 
 const MB = 1_048_576
@@ -32,7 +32,7 @@ export async function loadFile(path: string, name: string): Promise<LoadedFile> 
   if (kind === 'binary') return { shown: { kind, language, notice: binaryNotice(name) } }
   const known = await sizeOf(path)
   if (known !== undefined && known > MAX_SHOWN) return tooLarge(language, known)
-  const read = await hostApi.workspace.readFile(path, chosenEncoding(path))
+  const read = await readInEncoding(path)
   if ('error' in read) throw new Error(`❌ 无法读取文件: ${read.error}`)
   const size = known ?? new Blob([read.content]).size
   if (size > MAX_SHOWN) return tooLarge(language, size)

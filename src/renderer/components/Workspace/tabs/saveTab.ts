@@ -4,7 +4,7 @@ import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import type { TextEncoding } from '../../../../shared/text/encodings'
 import { askWhichText } from './askWhichText'
-import { chooseEncoding, chosenEncoding } from './encodings'
+import { chooseEncoding, writeInEncoding } from './encodings'
 import { detachTab } from './updateTabPaths'
 import { fileVersionOf, markSaved, modelOf, snapshotOf } from './models'
 import { fileQueue, rereadTab } from './rereadTab'
@@ -66,6 +66,7 @@ export async function saveTabAs(id: string): Promise<boolean> {
   if ('error' in chosen) return failed(`❌ 保存失败: ${chosen.error}`)
   const { path, name, version } = chosen
   detachTab(path, id)
+  chooseEncoding(path)
   changeTab(id, { path, name, language: languageForFileName(name), encoding: undefined })
   markSaved(id, version, state)
   return saved()
@@ -128,10 +129,7 @@ function write(
     if (ifStill && wasJustChanged(id)) return failure('另一个程序刚刚改过这个文件')
     const state = snapshotOf(model)
     const replaces = anyway ? undefined : fileVersionOf(id)
-    const from = chosenEncoding(path)
-    const written: Written = await hostApi.workspace
-      .writeFile(path, state.fileText, replaces, { from, to: encoding ?? from })
-      .catch(failure)
+    const written: Written = await writeInEncoding(path, state.fileText, replaces, encoding).catch(failure)
     if (!written.success) return written
     markSaved(id, written.version, state)
     forgetFileChanges(id)
@@ -140,13 +138,10 @@ function write(
 }
 
 /** Reads a tab's file again in another encoding. Unsaved changes would be lost, so they have to be saved before. */
-export async function reopenWithEncoding(
-  { id, path, isModified }: EditorTab,
-  encoding: TextEncoding,
-): Promise<void> {
+export async function reopenWithEncoding({ id, path }: EditorTab, encoding: TextEncoding): Promise<void> {
   if (!path) return
-  if (isModified) return showToast('⚠️ 这里还有未保存的改动，请先保存或撤销，再换编码打开')
   const read = await hostApi.workspace.readFile(path, encoding)
+  if (tabById(id)?.isModified) return showToast('⚠️ 这里还有未保存的改动，请先保存或撤销，再换编码打开')
   if ('error' in read) return showToast(`❌ 无法读取文件: ${read.error}`)
   if (read.undecodable || read.encoding !== encoding)
     return showToast(`⚠️ 这个文件不是 ${encoding} 编码，没有改变`)

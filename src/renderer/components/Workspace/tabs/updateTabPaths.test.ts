@@ -1,6 +1,13 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { chooseEncoding } from './encodings'
 import { updateTabPaths } from './updateTabPaths'
 import { useTabs, type EditorTab } from './useTabs'
+
+const storage = vi.hoisted(() => new Map<string, string>())
+vi.mock('../../../storage/settingsDb', () => ({
+  getSetting: (key: string) => storage.get(key) ?? null,
+  setSetting: (key: string, value: string) => storage.set(key, value),
+}))
 
 const tab = (path: string, isModified = false): EditorTab => {
   const name = path.split('/').at(-1)!
@@ -28,4 +35,10 @@ test('unsaved changes to a replaced file stay as an untitled text', () => {
     ['/w/b/x.txt', '/w/c.ts', 'c.ts', 'typescript'],
     ['/w/c.ts', undefined, 'c.ts', 'plaintext'],
   ])
+})
+
+test('a file keeps its chosen encoding when its folder is moved', () => {
+  chooseEncoding('/w/a/x.txt', 'Big5')
+  updateTabPaths('/w/a', '/w/d')
+  expect(JSON.parse(storage.get('editor.encodings')!)).toEqual({ '/w/d/x.txt': 'Big5' })
 })

@@ -1,9 +1,11 @@
 import { fileNameOf, languageForFileName } from '../../../fileTypes/fileTypes'
 import { isWithin, movedPath } from '../../../fileTypes/paths'
+import { moveEncodings } from './encodings'
 import { changeTab, removeTabs, tabAt, useTabs } from './useTabs'
 
 /** Updates the tabs after a file, or a folder that contains it, has been moved. */
 export function updateTabPaths(from: string, to: string): void {
+  moveEncodings(from, to)
   for (const { id, path } of useTabs.getState().tabs) {
     if (!path || !isWithin(from, path)) continue
     const newPath = movedPath(path, from, to)
