@@ -150,7 +150,11 @@ export async function reopenWithEncoding({ id, path }: EditorTab, encoding: Text
 }
 
 /** Saves a tab in another encoding. Refuses, and names the characters, if the encoding lacks some. */
-export async function saveWithEncoding({ id, path }: EditorTab, encoding: TextEncoding): Promise<void> {
+export async function saveWithEncoding(
+  { id, path, readOnly }: EditorTab,
+  encoding: TextEncoding,
+): Promise<void> {
+  if (readOnly) return showToast('🔒 只读文件，无法保存')
   if (!path) return showToast('⚠️ 请先保存到一个文件')
   const written = await write(id, { encoding })
   if (!written.success) return showToast(`❌ 没有保存: ${written.error}`)
