@@ -1,7 +1,9 @@
 import type { monaco } from '../../CodeEditor/monaco'
 import { replaceText } from '../../CodeEditor/replaceText'
 import { showToast } from '../../controls/overlays/Toast'
+import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { readInEncoding, writeInEncoding } from '../tabs/encodings'
 import { modelForPath } from '../tabs/models'
 
 type State = 'before' | 'after'
@@ -21,28 +23,34 @@ const stopListening: (() => void)[] = []
 export function undoInAllFiles(files: ChangedFile[]): void {
   if (files.length < 2) return
   let isSwitching = false
-  const follow = async (to: State, done: ChangedFile) => {
+  const follow = (to: State, done: ChangedFile) => {
     if (isSwitching || done.open?.model.getAlternativeVersionId() !== done.open?.[to]) return
     isSwitching = true
     const others = files.filter((file) => file !== done)
-    await switchFiles(others, to).finally(() => (isSwitching = false))
+    void switchFiles(others, to) // changes the open files before it returns
+    isSwitching = false
   }
   const listeners = files.flatMap(
     (file) =>
       file.open?.model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-        if (isUndoing || isRedoing) void follow(isUndoing ? 'before' : 'after', file)
+        if (isUndoing || isRedoing) follow(isUndoing ? 'before' : 'after', file)
       }) ?? [],
   )
   stopListening.push(() => listeners.forEach((listener) => listener.dispose()))
   if (stopListening.length > MAX_CHANGES) stopListening.shift()!()
 }
 
+/** Writes to closed files one change after another, because the user may redo a change while it is being undone. */
+const closedFiles = new KeyedQueue()
+
 /** Leaves files as they are that have been changed since, and names them. */
 async function switchFiles(files: ChangedFile[], to: State): Promise<void> {
   const open = files.filter(({ path }) => modelForPath(path))
   const closed = files.filter((file) => !open.includes(file))
   const results = open.map((file) => switchOpen(file, to)) // before the user can type again
-  for (const file of closed) results.push(await switchClosed(file, to))
+  await closedFiles.run('', async () => {
+    for (const file of closed) results.push(await switchClosed(file, to).catch(() => false))
+  })
   const changed = [...open, ...closed].filter((_, at) => !results[at]).map(({ path }) => fileNameOf(path))
   const done = `${to === 'before' ? '已撤销' : '已重做'}另外 ${files.length - changed.length} 个文件中的同一次更改`
   showToast(changed.length > 0 ? `⚠️ ${done}；之后又有改动，保持原样: ${changed.join('、')}` : `✅ ${done}`)
@@ -59,7 +67,7 @@ function switchOpen(file: ChangedFile, to: State): boolean {
 }
 
 async function switchClosed(file: ChangedFile, to: State): Promise<boolean> {
-  const found = await hostApi.workspace.readFile(file.path)
+  const found = await readInEncoding(file.path)
   if ('error' in found || found.content !== file[to === 'before' ? 'after' : 'before']) return false
-  return (await hostApi.workspace.writeFile(file.path, file[to], found.version)).success
+  return (await writeInEncoding(file.path, file[to], found.version)).success
 }
