@@ -1,4 +1,4 @@
-import { inParallel } from '../../base/processes/inParallel'
+import { inParallel } from '../../../shared/inParallel'
 import { registerStepAbort } from '../task/runningTasks'
 import type { CallEnvironment, PreparedCall } from './PreparedCall'
 import { type CallOutcome, runCall } from './runCall'
