@@ -11,20 +11,24 @@ const unicode: Partial<Record<TextEncoding, TextFormat>> = {
 
 /** Returns a text that the user wants to read in this encoding; undefined if some bytes mean nothing in it. */
 export function decodeAs(bytes: Buffer, encoding: TextEncoding): string | undefined {
+  if (bytes.length === 0) return ''
   const format = unicode[encoding]
   const text = format ? decodeWith(bytes, format) : decodeTable(bytes, tableOf(encoding))
   const isWhole = text !== undefined && encodingProblem(text, encoding) === undefined
-  return isWhole && sameBytes(encodeAs(text, encoding), bytes) ? text : undefined
+  return isWhole && encodeAs(text, encoding, bytes).equals(bytes) ? text : undefined
 }
 
-/** The byte-order mark is optional in a file that is read, and written anyway. */
-const sameBytes = (written: Buffer, read: Buffer) =>
-  written.equals(read) || [2, 3].some((mark) => written.subarray(mark).equals(read))
-
-/** Encodes a text. Throws an error that names the characters which the encoding lacks. */
-export function encodeAs(text: string, encoding: TextEncoding): Buffer {
+/**
+ * Encodes a text. Throws an error that names the characters which the encoding lacks. If the text replaces that of a
+ * file in the same encoding which has no byte-order mark, it gets none either.
+ */
+export function encodeAs(text: string, encoding: TextEncoding, replaced?: Buffer): Buffer {
   const format = unicode[encoding]
-  if (format) return encodeText(text, format)
+  if (format) {
+    const mark = format.hasByteOrderMark ? encodeText('', format) : undefined
+    const hasNone = mark && replaced?.length && !replaced.subarray(0, mark.length).equals(mark)
+    return encodeText(text, format).subarray(hasNone ? mark.length : 0)
+  }
   const problem = encodingProblem(text, encoding)
   if (problem) throw new Error(problem)
   const { codes } = tableOf(encoding)

@@ -11,7 +11,8 @@ import {
 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, test } from 'vitest'
+import type { TextEncoding } from '../../../shared/text/encodings'
 import { changeFile } from './changeFile'
 
 it.skipIf(process.platform !== 'linux')(
@@ -31,3 +32,14 @@ it.skipIf(process.platform !== 'linux')(
     expect(existsSync(join(top, 'project/new/b.txt'))).toBe(true)
   },
 )
+
+test.each<[string, from: TextEncoding, before: string, after: string]>([
+  ['keeps the chosen encoding', 'Big5', 'bbf9', 'bbf978'],
+  ['adds no byte-order mark to a file without one', 'UTF-16 LE', 'f74e', 'f74e7800'],
+  ['keeps the encoding that another program has given the file since', 'Big5', 'e4bbb7', 'e4bbb778'],
+])('%s', async (_, from, before, after) => {
+  const path = join(realpathSync(mkdtempSync(join(tmpdir(), 'encodings-'))), 'a.txt')
+  writeFileSync(path, before, 'hex')
+  await changeFile(path, { withoutHistory: true }, (text) => ({ text: `${text}x` }), { from })
+  expect(readFileSync(path, 'hex')).toBe(after)
+})

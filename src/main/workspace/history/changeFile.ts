@@ -60,8 +60,11 @@ export function changeFile<Answer extends { text: string }>(
     const { text, ...answer } = await edit(before?.text)
     by.onPreview?.({ original: before?.text ?? '', modified: text })
     const format = before && 'format' in before ? before.format : undefined
-    const target = to ?? (format ? undefined : from)
-    return { answer, bytes: target ? encodeAs(text, target) : encodeText(text, format) }
+    const inChosen = to ?? (format ? undefined : from)
+    return {
+      answer,
+      bytes: inChosen ? encodeAs(text, inChosen, to ? undefined : bytes) : encodeText(text, format),
+    }
   })
 }
 
