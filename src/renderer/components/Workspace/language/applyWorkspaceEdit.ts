@@ -1,5 +1,6 @@
 import type { TextEdit, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { isInFolder } from '../../../../shared/isInFolder'
+import { inParallel } from '../../../../shared/inParallel'
 import { messageOf } from '../../../../shared/result'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
@@ -8,7 +9,7 @@ import { readInEncoding, writeInEncoding } from '../tabs/encodings'
 import { modelForPath } from '../tabs/models'
 import { tabById } from '../tabs/useTabs'
 import { documents, type Document } from '../../LanguageClient/documents'
-import { type ChangedFile, undoInAllFiles } from './undoInAllFiles'
+import { type ChangedFile, filesAtOnce, undoInAllFiles } from './undoInAllFiles'
 import { applyTextEdits, groupWorkspaceEdits, toEditorEdits } from './workspaceEdits'
 
 /**
@@ -31,14 +32,19 @@ export async function applyWorkspaceEdit(edit: WorkspaceEdit, versions: Versions
     return showToast('⚠️ 文件刚刚又有改动，没有更改任何内容，请再试一次')
 
   const problems: string[] = []
-  const changed: ChangedFile[] = []
-  const note = (path: string, result: ChangedFile | string) =>
+  const note = (changed: ChangedFile[], path: string, result: ChangedFile | string) =>
     typeof result === 'string' ? problems.push(`${fileNameOf(path)}（${result}）`) : changed.push(result)
   // Change the open files first and synchronously, before the user can type again.
-  for (const [path, edits] of changes) if (open.has(path)) note(path, changeOpen(open.get(path)!, edits))
+  const changedOpen: ChangedFile[] = []
+  for (const [path, edits] of changes)
+    if (open.has(path)) note(changedOpen, path, changeOpen(open.get(path)!, edits))
   const closed = changes.filter(([path]) => !open.has(path))
-  for (const [path, edits] of closed) note(path, await changeClosed(path, edits))
-  undoInAllFiles(changed)
+  const changedClosed: ChangedFile[] = []
+  const changing = inParallel(closed, filesAtOnce, async ([path, edits]) => {
+    note(changedClosed, path, await changeClosed(path, edits))
+  })
+  undoInAllFiles(changedOpen, changedClosed, changing) // the user may undo before all files have been changed
+  await changing
   if (problems.length > 0) showToast(`⚠️ 有文件未能更改: ${problems.join('、')}`)
   else if (closed.length > 0) showToast(`✅ 另有 ${closed.length} 个未打开的文件已更改并保存`)
 }

@@ -1,7 +1,7 @@
+import { inParallel } from '../../../../shared/inParallel'
 import type { monaco } from '../../CodeEditor/monaco'
 import { replaceText } from '../../CodeEditor/replaceText'
 import { showToast } from '../../controls/overlays/Toast'
-import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { readInEncoding, writeInEncoding } from '../tabs/encodings'
 import { modelForPath } from '../tabs/models'
@@ -15,22 +15,40 @@ export interface ChangedFile extends Record<State, string> {
   open?: { model: monaco.editor.ITextModel } & Record<State, number>
 }
 
+/** How many closed files are changed at the same time. */
+export const filesAtOnce = 8
+
 /** Older changes can only be undone file by file. */
 const MAX_CHANGES = 20
 const stopListening: (() => void)[] = []
 
-/** Makes undoing a change of several files in one of them undo it in all, and redoing it redo it in all. */
-export function undoInAllFiles(files: ChangedFile[]): void {
-  if (files.length < 2) return
+/**
+ * Makes undoing a change of several files in one of them undo it in all, and redoing it redo it in all. `closed` are
+ * those that no tab had open, and is complete once `changing` has ended.
+ */
+export function undoInAllFiles(
+  open: readonly ChangedFile[],
+  closed: readonly ChangedFile[],
+  changing: Promise<void>,
+): void {
   let isSwitching = false
+  let switched = changing
   const follow = (to: State, done: ChangedFile) => {
     if (isSwitching || done.open?.model.getAlternativeVersionId() !== done.open?.[to]) return
+    const shown = open.filter((file) => file !== done && modelForPath(file.path))
     isSwitching = true
-    const others = files.filter((file) => file !== done)
-    void switchFiles(others, to) // changes the open files before it returns
+    const results = new Map(shown.map((file) => [file, switchOpen(file, to)])) // before the user can type again
     isSwitching = false
+    switched = switched.then(async () => {
+      const others = [...open, ...closed].filter((file) => file !== done && !results.has(file))
+      await inParallel(others, filesAtOnce, async (file) => {
+        const change = modelForPath(file.path) ? switchOpen : switchClosed
+        results.set(file, await change(file, to))
+      })
+      report(results, to)
+    })
   }
-  const listeners = files.flatMap(
+  const listeners = open.flatMap(
     (file) =>
       file.open?.model.onDidChangeContent(({ isUndoing, isRedoing }) => {
         if (isUndoing || isRedoing) follow(isUndoing ? 'before' : 'after', file)
@@ -40,19 +58,11 @@ export function undoInAllFiles(files: ChangedFile[]): void {
   if (stopListening.length > MAX_CHANGES) stopListening.shift()!()
 }
 
-/** Writes to closed files one change after another, because the user may redo a change while it is being undone. */
-const closedFiles = new KeyedQueue()
-
-/** Leaves files as they are that have been changed since, and names them. */
-async function switchFiles(files: ChangedFile[], to: State): Promise<void> {
-  const open = files.filter(({ path }) => modelForPath(path))
-  const closed = files.filter((file) => !open.includes(file))
-  const results = open.map((file) => switchOpen(file, to)) // before the user can type again
-  await closedFiles.run('', async () => {
-    for (const file of closed) results.push(await switchClosed(file, to).catch(() => false))
-  })
-  const changed = [...open, ...closed].filter((_, at) => !results[at]).map(({ path }) => fileNameOf(path))
-  const done = `${to === 'before' ? '已撤销' : '已重做'}另外 ${files.length - changed.length} 个文件中的同一次更改`
+/** Tells the user which files have been changed since, and so were left as they are. */
+function report(results: Map<ChangedFile, boolean>, to: State): void {
+  if (results.size === 0) return
+  const changed = [...results].flatMap(([{ path }, isDone]) => (isDone ? [] : fileNameOf(path)))
+  const done = `${to === 'before' ? '已撤销' : '已重做'}另外 ${results.size - changed.length} 个文件中的同一次更改`
   showToast(changed.length > 0 ? `⚠️ ${done}；之后又有改动，保持原样: ${changed.join('、')}` : `✅ ${done}`)
 }
 
@@ -66,8 +76,12 @@ function switchOpen(file: ChangedFile, to: State): boolean {
   return true
 }
 
-async function switchClosed(file: ChangedFile, to: State): Promise<boolean> {
-  const found = await readInEncoding(file.path)
-  if ('error' in found || found.content !== file[to === 'before' ? 'after' : 'before']) return false
-  return (await writeInEncoding(file.path, file[to], found.version)).success
+async function switchClosed({ path, ...texts }: ChangedFile, to: State): Promise<boolean> {
+  try {
+    const found = await readInEncoding(path)
+    if ('error' in found || found.content !== texts[to === 'before' ? 'after' : 'before']) return false
+    return (await writeInEncoding(path, texts[to], found.version)).success
+  } catch {
+    return false
+  }
 }
