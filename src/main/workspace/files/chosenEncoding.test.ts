@@ -4,7 +4,9 @@ import { decodeAs, encodeAs } from './chosenEncoding'
 
 test.each<[TextEncoding, text: string, hex: string]>([
   ['Big5', '價格 10', 'bbf9aee6203130'],
+  ['Big5', '十月', 'a451a4eb'],
   ['Shift JIS', '値段ｱ\\', '926c9269b15c'],
+  ['Shift JIS', '\x1a', '1a'],
   ['GB 2312', '价格', 'bcdbb8f1'],
   ['GBK', '價格', '8372b8f1'],
   ['ISO 8859-1', 'café', '636166e9'],

@@ -75,7 +75,9 @@ const layouts: Partial<Record<TextEncoding, Layout>> = {
   Big5: {
     label: 'big5',
     leads: [
-      [0xa1, 0xf9],
+      [0xa3, 0xf8], // among these are the usual codes of 十 and 卅
+      [0xa1, 0xa2],
+      [0xf9, 0xf9],
       [0x81, 0xa0],
       [0xfa, 0xfe],
     ],
@@ -128,7 +130,7 @@ function readTable(encoding: TextEncoding): Table {
   const texts = new TextDecoder(layout.label).decode(Uint8Array.from(bytes)).split('\n')
   add(lineEnd, '\n')
   codes.forEach((code, at) => {
-    const text = texts[at]!
+    const text = code < 0x80 ? String.fromCharCode(code) : texts[at]! // Node swaps some control characters
     if (text !== '\uFFFD' && [...text].length === 1) add(code, text)
   })
   return table
