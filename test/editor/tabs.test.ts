@@ -197,13 +197,13 @@ test('a file is opened and saved in the encoding that the user chooses', async (
   await typeAtEnd('10')
   await pressKeys(page, 'Control', 's')
   await expect.poll(() => readFileSync(join(folder, 'old.txt'), 'hex')).toBe('bbf9aee6203130')
-  await typeAtEnd('€')
-  const refusal = page.waitForSelector('.app-toast::-p-text(Shift JIS 里没有这些字符：€)')
+  await typeAtEnd('한')
   await chooseEncoding(-1, 'Shift JIS')
-  await refusal
+  const message = () => page.$eval('.app-toast', ({ textContent }) => textContent)
+  await expect.poll(message).toContain('Shift JIS 里没有这些字符：한')
   expect(readFileSync(join(folder, 'old.txt'), 'hex')).toBe('bbf9aee6203130')
   await chooseEncoding(-1, 'UTF-16 LE')
-  await expect.poll(() => readFileSync(join(folder, 'old.txt'), 'utf16le')).toBe('\ufeff價格 10€')
+  await expect.poll(() => readFileSync(join(folder, 'old.txt'), 'utf16le')).toBe('\ufeff價格 10한')
 })
 
 test('each folder restores its own tabs, and closing all of them closes all', async () => {
