@@ -7,7 +7,10 @@ import { ProjectCopy } from './ProjectCopy'
 const folder = mkdtempSync(join(tmpdir(), 'copied-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-it.each(['shop/node_modules', 'packages'])(
+/** Ordinary users may not create links on Windows, and those of Wine don't work. */
+const hasLinks = process.platform !== 'win32'
+
+it.each(['shop/node_modules', ...(hasLinks ? ['packages'] : [])])(
   'writing to a copy does not change the project, with packages in %s',
   async (place) => {
     const modules = join(folder, place)
@@ -32,26 +35,29 @@ it.each(['shop/node_modules', 'packages'])(
   },
 )
 
-it('leads the links of a copy into the copy on Windows, where they are absolute', async () => {
-  const project = join(folder, 'monorepo')
-  const [app, library] = [join(project, 'packages/app'), join(project, 'packages/library')]
-  for (const path of [join(app, 'node_modules'), library]) mkdirSync(path, { recursive: true })
-  writeFileSync(join(project, 'package.json'), '{"workspaces":["packages/*"]}')
-  writeFileSync(join(library, 'index.js'), 'old')
-  symlinkSync(library, join(app, 'node_modules/library'))
-  symlinkSync(join(library, 'gone.js'), join(app, 'node_modules/gone.js'))
+it.runIf(hasLinks)(
+  'leads the links of a copy into the copy on Windows, where they are absolute',
+  async () => {
+    const project = join(folder, 'monorepo')
+    const [app, library] = [join(project, 'packages/app'), join(project, 'packages/library')]
+    for (const path of [join(app, 'node_modules'), library]) mkdirSync(path, { recursive: true })
+    writeFileSync(join(project, 'package.json'), '{"workspaces":["packages/*"]}')
+    writeFileSync(join(library, 'index.js'), 'old')
+    symlinkSync(library, join(app, 'node_modules/library'))
+    symlinkSync(join(library, 'gone.js'), join(app, 'node_modules/gone.js'))
 
-  const system = Object.getOwnPropertyDescriptor(process, 'platform')!
-  vi.resetModules()
-  Object.defineProperty(process, 'platform', { ...system, value: 'win32' })
-  try {
-    const onWindows = (await import('./ProjectCopy')).ProjectCopy
-    const copy = await onWindows.make(project)
-    writeFileSync(join(copy.folder, 'packages/app/node_modules/library/index.js'), 'new')
-    expect(readFileSync(join(copy.folder, 'packages/library/index.js'), 'utf8')).toBe('new')
-    expect(readFileSync(join(library, 'index.js'), 'utf8')).toBe('old')
-    copy.remove()
-  } finally {
-    Object.defineProperty(process, 'platform', system)
-  }
-})
+    const system = Object.getOwnPropertyDescriptor(process, 'platform')!
+    vi.resetModules()
+    Object.defineProperty(process, 'platform', { ...system, value: 'win32' })
+    try {
+      const onWindows = (await import('./ProjectCopy')).ProjectCopy
+      const copy = await onWindows.make(project)
+      writeFileSync(join(copy.folder, 'packages/app/node_modules/library/index.js'), 'new')
+      expect(readFileSync(join(copy.folder, 'packages/library/index.js'), 'utf8')).toBe('new')
+      expect(readFileSync(join(library, 'index.js'), 'utf8')).toBe('old')
+      copy.remove()
+    } finally {
+      Object.defineProperty(process, 'platform', system)
+    }
+  },
+)
