@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ExtensionMenuItem, InstalledExtension } from '../../../shared/hostApi/extension'
 import { isRecord, listOf, parseRecord, textOf } from '../../../shared/record'
+import { readFileIcons } from './fileIcons'
 
 /** Limits the menu entries of an extension, because they come from a third party and the page must draw them. */
 const mostMenuItems = 50
@@ -9,7 +10,7 @@ const longestTitle = 80
 
 export interface Manifest {
   extension: InstalledExtension
-  /** The path of its icon theme for files, relative to its folder. */
+  /** The path of its icon theme for files, relative to its folder. Themes without pictures are left out. */
   fileIconsPath?: string
   menuItems(menuId: string): ExtensionMenuItem[]
 }
@@ -24,7 +25,9 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
   const id = `${publisher}.${name}`
   const contributes = isRecord(found.contributes) ? found.contributes : {}
   const [icons] = listOf(contributes.iconThemes).filter(isRecord)
-  const fileIconsPath = textOf(icons?.path) || undefined
+  const themePath = textOf(icons?.path)
+  const theme = themePath ? await readFileIcons(folder, themePath) : null
+  const fileIconsPath = theme && Object.keys(theme.pictures).length > 0 ? themePath : undefined
   const extension: InstalledExtension = {
     ...(fileIconsPath && { hasFileIcons: true }),
     id,
