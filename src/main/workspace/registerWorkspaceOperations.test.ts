@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -273,6 +274,25 @@ it('saves a text in the encoding that the user has chosen, unless the file has a
   await save()
   expect(read('old.txt')).toBe('價格')
 })
+
+it.runIf(process.platform === 'linux')(
+  'does not replace a file that another program is writing',
+  async () => {
+    write('log.txt', 'one\n')
+    const { version } = (await ask('workspace.readFile', at('log.txt'))) as { version: string }
+    const writer = spawn('sh', ['-c', `exec 3>>'${at('log.txt')}'; echo ready; read line; echo two >&3`])
+    await once(writer.stdout, 'data')
+    const save = () => ask('workspace.writeFile', at('log.txt'), 'one\nmine\n', version)
+    expect(await save()).toMatchObject({
+      success: false,
+      found: 'another',
+      error: expect.stringContaining('正在写'),
+    })
+    writer.stdin.end('\n')
+    await once(writer, 'exit')
+    expect(read('log.txt')).toBe('one\ntwo\n')
+  },
+)
 
 it('does not overwrite a text that changed after the user read it', async () => {
   const save = (text: string, replaces?: string) => ask('workspace.writeFile', at('a.txt'), text, replaces)

@@ -1,20 +1,25 @@
 import { join } from 'node:path'
-import { isSubPath } from '../../base/files/paths'
+import { isWrittenByOthers } from '../../base/files/isWrittenByOthers'
+import { isSubPath, realPathOf } from '../../base/files/paths'
 import { textVersion } from '../files/textVersion'
 import type { ChosenEncodings } from '../../../shared/hostApi/workspace'
 import { getDefaultWorkspacePath } from '../folders/defaultWorkspace'
 import { type Changer, changeFile } from './changeFile'
 
-/** Thrown if the file no longer contains the text that was to be replaced. */
+/** Thrown if the file no longer contains the text that was to be replaced, or is about to change. */
 export class ChangedMeanwhile extends Error {
-  constructor(readonly found: 'nothing' | 'another') {
-    super(found === 'nothing' ? '磁盘上的文件已被删除或移走' : '磁盘上的文件已被更改')
+  constructor(
+    readonly found: 'nothing' | 'another',
+    message = found === 'nothing' ? '磁盘上的文件已被删除或移走' : '磁盘上的文件已被更改',
+  ) {
+    super(message)
   }
 }
 
 /**
  * Saves a text from the editor and returns its version. With `replaces`, the version that the user started from, the
- * save fails if the file was changed or deleted since. Without it, the last save wins.
+ * save fails if the file was changed or deleted since, or if another program is writing it. Without it, the last save
+ * wins.
  */
 export async function saveText(
   path: string,
@@ -26,6 +31,8 @@ export async function saveText(
     if (replaces !== undefined) requireVersion(before, replaces)
     return { text, version: textVersion(text) }
   }
+  if (replaces !== undefined && (await isWrittenByOthers(realPathOf(path))))
+    throw new ChangedMeanwhile('another', '另一个程序正在写这个文件')
   const { version } = await changeFile(path, asUserChange(path), save, { isWhole: true, ...encodings })
   return version
 }
