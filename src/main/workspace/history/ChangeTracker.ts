@@ -103,8 +103,10 @@ export class ChangeTracker {
     const snapshot = await this.snapshots.take(place.folders, { onlyPaths: place.named })
     const command = { ...place, begun, snapshot }
     const note = join(this.notes, `${begun}-${randomBytes(4).toString('hex')}.json`)
+    // Without the note, the command can still run, for example if the disk is full or read-only.
     await mkdir(this.notes, { recursive: true })
-    await writeFile(note, JSON.stringify(command), { mode: 0o600 }).catch(warn) // for example if the disk is full
+      .then(() => writeFile(note, JSON.stringify(command), { mode: 0o600 }))
+      .catch(warn)
     this.running.set(note, command)
     this.heartbeat ??= setInterval(() => this.touchNotes(), heartbeatMs).unref()
     return async () => {
