@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { join } from 'node:path'
+import { stat, statfs } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { TaskState } from '../../../shared/hostApi/desktop'
 import type { HostFacts } from '../../../shared/hostApi/hostApi'
@@ -44,6 +45,16 @@ export interface BrowserWindowsOptions {
 const slowMs = 20_000
 /** A display that no longer responds, as after a broken remote session, would keep the browser waiting forever. */
 const longestOpeningMs = 60_000
+/** A browser doesn't open a window if it can't create its profile. */
+const smallestProfile = 20_000_000
+
+async function hasProfileOrRoom(folder: string): Promise<boolean> {
+  const settings = await stat(join(folder, 'Local State')).catch(() => undefined)
+  if (settings?.size) return true
+  const disk = await statfs(dirname(folder)).catch(() => undefined)
+  return !disk || disk.bavail * disk.bsize > smallestProfile
+}
+
 const slowText =
   '浏览器还没有打开窗口。可以再等等，或者结束后用环境变量 QUORVEL_BROWSER 指定另一个浏览器。现在用的是：'
 
@@ -150,7 +161,7 @@ export class BrowserWindows {
     try {
       for (let left = 2; ; left--) {
         // A browser can't use a folder that is read-only, and maybe not one that is damaged or on a full disk.
-        const isUsable = left > 0 && canWrite(usual)
+        const isUsable = left > 0 && canWrite(usual) && (await hasProfileOrRoom(usual))
         const profile = browserFolder(program, isUsable ? usual : privateTempFolder('browser'))
         await clearProfileLock(profile)
         const args = browserArguments(profile, this.server.port, place, address)

@@ -1,4 +1,5 @@
 import { lstat, unlink } from 'node:fs/promises'
+import { messageOf } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { writeWholeAt } from '../../base/files/writeWhole'
@@ -117,7 +118,9 @@ async function withBackup(
   isDeletion = false,
 ): Promise<string | undefined> {
   const backups = withoutHistory ? undefined : backupServiceIfAny()
-  const id = await backups?.backup(file, taskId, isDeletion)
+  const id = await backups?.backup(file, taskId, isDeletion).catch((error: unknown) => {
+    throw new Error(`没有改动文件，因为存不下撤销用的副本（${messageOf(error)}）`, { cause: error })
+  })
   try {
     if (signal?.aborted) throw new Error('任务已停止，文件未改动')
     await write()
