@@ -39,7 +39,8 @@ export const nodeVerify =
     const { verificationReport: report, gateResults = {} } = gates
     if (report) return { ...gates, ...rejectRequirement(state, report, stream, briefFailure(gateResults)) }
     const canRepair = state.requirementRetryCount + 1 < maxRequirementRetries
-    if (isLast && canBeGated && canRepair && !state.isReviewed && !hasRun(records, gateResults)) {
+    const isWhole = requirements.every(({ status }, at) => at === index || status === 'done')
+    if (isLast && isWhole && canBeGated && canRepair && !state.isReviewed && !hasRun(records, gateResults)) {
       const { report: findings, tokenUsage } = await reviewChanges(state, context)
       const reviewed = { ...gates, tokenUsage, isReviewed: true }
       if (findings)
