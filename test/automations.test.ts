@@ -151,6 +151,7 @@ test('a host that an unattended run could not reach can be allowed for the next 
   await page.waitForSelector('.approval', { hidden: true })
   await runAgain()
   await expect.poll(news, { timeout: 20_000 }).toBe('今天的新闻')
+  await expect.poll(runningTasks, { timeout: 20_000 }).toBe(0) // the next test plays another model
   server.close()
 })
 
