@@ -66,7 +66,7 @@ async function textsFor(
   const { trackedFiles } = outcome
   const result = withChangedFiles(call, outcome)
   const shown = fault?.error ?? resultText(await withRelatedFiles(result, call, env), call)
-  const problem = fault ? undefined : problemOf(result)
+  const problem = fault ? undefined : problemOf(outcome.result)
   const guide = success || fault ? '' : await editFailureGuide(call, env)
   const flaws = success ? await describeOfficeErrors(trackedFiles) : ''
   const isDone = success && write && !env.isWrittenAgain(write.path)
@@ -78,7 +78,8 @@ async function textsFor(
   const { goal, workspacePath } = env.task
   const isNew = isDone && fieldsOf(result).created === true
   const namesakes = isNew && workspacePath ? await remarkOnNewFile(write.path, goal, workspacePath) : ''
-  const message = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
+  const changes = trackedFiles.length > 0 ? `\n${String(fieldsOf(result).note ?? '')}` : '' // a failed call may have some
+  const message = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}${changes}`
   return { shown, answer: message + guide + flaws + remark + (namesakes && `\n\n${namesakes}`) }
 }
 
