@@ -75,7 +75,7 @@ async function takeEditorPicture(program: Program, path: string): Promise<void> 
   await page.waitForSelector('.monaco-editor .view-line')
   await page.locator('.terminal-view').click()
   await page.keyboard.type('npm test\r')
-  await page.waitForFunction(() => document.querySelector('.terminal-view')?.textContent.includes('pass 1'))
+  await page.waitForFunction(() => document.querySelector('.terminal-view')?.textContent.includes('fail 0'))
   await program.screenshot(path)
 }
 
