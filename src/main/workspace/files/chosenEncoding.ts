@@ -1,6 +1,6 @@
 import { TextDecoder } from 'node:util'
 import type { TextEncoding } from '../../../shared/text/encodings'
-import { decodeWith, encodeText, type TextFormat } from './textFormat'
+import { decoderOf, encodeText, type TextFormat } from './textFormat'
 
 const unicode: Partial<Record<TextEncoding, TextFormat>> = {
   'UTF-8': { encoding: 'UTF-8', hasByteOrderMark: false },
@@ -13,7 +13,7 @@ const unicode: Partial<Record<TextEncoding, TextFormat>> = {
 export function decodeAs(bytes: Buffer, encoding: TextEncoding): string | undefined {
   if (bytes.length === 0) return ''
   const format = unicode[encoding]
-  const text = format ? decodeWith(bytes, format) : decodeTable(bytes, tableOf(encoding))
+  const text = format ? decoderOf(format).decode(bytes) : decodeTable(bytes, tableOf(encoding))
   const isWhole = text !== undefined && encodingProblem(text, encoding) === undefined
   return isWhole && encodeAs(text, encoding, bytes).equals(bytes) ? text : undefined
 }

@@ -41,9 +41,6 @@ export function decoderOf({ encoding }: TextFormat): TextDecoder {
   return new TextDecoder(labels[encoding])
 }
 
-/** Decodes a text in a known encoding. */
-export const decodeWith = (bytes: Uint8Array, format: TextFormat): string => decoderOf(format).decode(bytes)
-
 export function encodeText(text: string, { encoding, hasByteOrderMark }: TextFormat = UTF8): Buffer {
   const whole = hasByteOrderMark && !text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text
   if (encoding === 'GBK') return encodeGb18030(whole)

@@ -1,4 +1,4 @@
-import { isRecord, parseRecord } from '../../../../shared/record'
+import { parseRecord } from '../../../../shared/record'
 import type { TextEncoding } from '../../../../shared/text/encodings'
 import { isWithin, movedPath } from '../../../fileTypes/paths'
 import { getSetting, setSetting } from '../../../storage/settingsDb'
@@ -6,10 +6,7 @@ import { getSetting, setSetting } from '../../../storage/settingsDb'
 const SETTING = 'editor.encodings'
 const MAX_FILES = 200
 
-const chosen = () => {
-  const stored = parseRecord(getSetting(SETTING))
-  return (isRecord(stored) ? stored : {}) as Record<string, TextEncoding>
-}
+const chosen = () => (parseRecord(getSetting(SETTING)) ?? {}) as Record<string, TextEncoding>
 
 const store = (entries: [path: string, encoding: TextEncoding][]) =>
   setSetting(SETTING, JSON.stringify(Object.fromEntries(entries.slice(-MAX_FILES))))
