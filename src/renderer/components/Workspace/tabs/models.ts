@@ -14,8 +14,8 @@ interface OpenModel {
   fileVersion?: string
   /** The file's text, if it is known. */
   fileText?: string
-  /** When this editor has last written the file. */
-  savedAt?: number
+  /** When the file was opened, or last written by this editor. */
+  syncedAt: number
 }
 
 /** The text models of all open tabs. Both panes share them; each lives as long as its tab. */
@@ -57,6 +57,7 @@ export function createModel(tab: EditorTab, text = '', fileVersion?: string): Mo
     savedVersion: model.getAlternativeVersionId(),
     fileVersion,
     fileText: model.getValue(),
+    syncedAt: Date.now(),
   })
   model.onDidChangeContent(() => {
     updateModified(id)
@@ -74,9 +75,9 @@ export const fileTextOf = (tabId: string): string | undefined => models.get(tabI
 /** How late a change of a file may be reported. */
 const MAX_REPORT_DELAY_MS = 1500
 
-/** Whether a report of a change may mean the editor's own last save. */
-export const wasJustSaved = (tabId: string): boolean =>
-  Date.now() - (models.get(tabId)?.savedAt ?? 0) < MAX_REPORT_DELAY_MS
+/** Whether a report of a change may mean the editor's own last save, or what was written before the file was opened. */
+export const wasJustSynced = (tabId: string): boolean =>
+  Date.now() - (models.get(tabId)?.syncedAt ?? 0) < MAX_REPORT_DELAY_MS
 
 /** Returns the unsaved texts of all open files. */
 export const unsavedTexts = () =>
@@ -109,7 +110,7 @@ export const snapshotOf = (model: Model) => ({
 export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof snapshotOf>): void {
   markEqual(tabId, fileVersion, then)
   const open = models.get(tabId)
-  if (open) open.savedAt = Date.now()
+  if (open) open.syncedAt = Date.now()
 }
 
 /** Records that the file contains the text that the model had at the time of `then`. */
