@@ -3,6 +3,7 @@ import { isFile } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
 import { fileEffects, redirectEffects } from '../effects/fileEffects'
 import type { ShellCommand } from '../reading/words/ShellCommand'
+import { placesOf } from '../reading/words/ShellWord'
 
 const PROTECTED_ENTRY_FILES = new Set([
   ...['main.js', 'main.ts', 'main.jsx', 'main.tsx', 'main.vue'],
@@ -25,7 +26,9 @@ export function checkEntryOverwrite(
 ): string | undefined {
   const targets = commands
     .flatMap((call) =>
-      /^(?:cp|mv)$/.test(call.name) ? fileEffects(call) : redirectEffects(withoutAppending(call)),
+      isCopy(call)
+        ? fileEffects(call).filter(({ places }) => !isEdited(places[0], commands))
+        : redirectEffects(withoutAppending(call)),
     )
     .flatMap(({ kind, places }) => (kind === 'write' ? places : []))
   const found = targets.find(
@@ -35,6 +38,15 @@ export function checkEntryOverwrite(
   return (
     name &&
     `检测到命令试图整体覆盖工作区内的项目入口/配置文件「${name}」。整体覆盖会重写入口、破坏项目结构与格式一致性，属高危操作。请改用受控的代码编辑工具（replace-in-file / file-write，带自动备份）对「${name}」做增量修改，不要使用 shell 的 cp/mv/重定向整体覆盖。`
+  )
+}
+
+const isCopy = ({ name }: ShellCommand): boolean => /^(?:cp|mv)$/.test(name)
+
+/** Whether the new content is made from the old one, as in `jq … package.json > new && mv new package.json`. */
+function isEdited(path: string | undefined, commands: readonly ShellCommand[]): boolean {
+  return commands.some(
+    (call) => !isCopy(call) && call.args.some((word) => placesOf(word, call.folders)[0] === path),
   )
 }
 

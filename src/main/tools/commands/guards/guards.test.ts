@@ -116,6 +116,7 @@ inShell.each([
   ['echo {} > tsconfig.json', undefined],
   ['echo {} > src/index.js', undefined],
   ['git mv a.js index.js', undefined],
+  ["jq '.a = 1' package.json > p.tmp && mv p.tmp package.json", undefined],
 ])('%s overwrites %s', (command, name) => {
   const answer = checkEntryOverwrite(read(command), workspace)
   if (name) expect(answer).toContain(`「${name}」`)
