@@ -9,7 +9,7 @@ import {
 } from 'unbash'
 import { nestedContext, maxDepth, type ReadingContext } from './ReadingContext'
 import { isProxyVariable } from './words/ShellScope'
-import { expandText, expandWord, joinParts, type ShellState } from './words/expandWord'
+import { expandText, expandWord, joinParts, scriptsWithin, type ShellState } from './words/expandWord'
 import type { Redirect } from './words/ShellCommand'
 import {
   emptyValue,
@@ -126,13 +126,15 @@ export class ScriptReader {
       case 'While':
         this.readBody(node.clause, context)
         return this.readBranches([undefined, node.body], context)
-      case 'ArithmeticFor':
+      case 'ArithmeticFor': {
+        const { initialize, test, update } = node
+        for (const script of scriptsWithin([initialize, test, update]))
+          this.readBody(script, nestedContext(context))
         return this.readBranches([undefined, node.body], context)
+      }
       case 'TestCommand':
-        for (const script of scriptsWithin(node)) this.readBody(script, nestedContext(context))
-        return emptyValue
       case 'ArithmeticCommand':
-        if (/\$\(|`/.test(node.body)) this.read(`: "${node.body}"`, nestedContext(context))
+        for (const script of scriptsWithin(node)) this.readBody(script, nestedContext(context))
         return emptyValue
     }
   }
@@ -218,17 +220,6 @@ export class ScriptReader {
     }
     return { redirects, input }
   }
-}
-
-/** Returns the scripts in a condition, as in `[[ $(git status) ]]`. */
-function scriptsWithin(node: object): Script[] {
-  // These properties are getters, which `Object.values` doesn't return.
-  const { script, parts } = node as { script?: Script; parts?: readonly object[] }
-  const inner: unknown[] = [...Object.values(node), ...(parts ?? [])]
-  return [
-    ...(script ? [script] : []),
-    ...inner.flatMap((part) => (typeof part === 'object' && part !== null ? scriptsWithin(part) : [])),
-  ]
 }
 
 function endsShell(node: Node): boolean {

@@ -80,6 +80,7 @@ class WordReader {
       case 'CommandExpansion':
         return fields.choose([part.script ? memory.outputOf(part.script) : unknownValue], !isQuoted)
       case 'ArithmeticExpansion':
+        for (const script of scriptsWithin(part)) memory.outputOf(script)
         return fields.choose([anyName], false)
       case 'ProcessSubstitution':
         return fields.add(part.script ? memory.pipeWith(part.script, part.operator) : unknownPart)
@@ -133,9 +134,21 @@ class WordReader {
           : changed(known, (text) => text.replaceAll(from!, () => to!))
       }
       default:
+        for (const script of scriptsWithin([operation])) this.memory.outputOf(script)
         return [unknownValue]
     }
   }
+}
+
+/** Returns the scripts in a part of a command line, as in `[[ $(git status) ]]` or `$(( $(wc -l < a) + 1 ))`. */
+export function scriptsWithin(node: object): Script[] {
+  // These properties are getters, which `Object.values` doesn't return.
+  const { script, parts, expression } = node as { script?: Script; parts?: object; expression?: object }
+  const inner = new Set<unknown>([...Object.values(node), parts, expression])
+  return [
+    ...(script ? [script] : []),
+    ...[...inner].flatMap((part) => (typeof part === 'object' && part ? scriptsWithin(part) : [])),
+  ]
 }
 
 function changed(
