@@ -256,7 +256,7 @@ class CodeReader {
     const made = owner?.isPath ? codePathCalls.get(name) : undefined
     const isMethod =
       !owner?.isModule && (names.length > 1 ? !modules.test(names.at(-2)!) : owner !== undefined)
-    const isElse = isMethod && sharedNames.has(name) && !owner?.isPath
+    const isElse = isMethod && sharedNames.has(name) && !(owner?.isPath && name === 'open')
     const known =
       made ??
       (isElse ? undefined : (codeCalls.get(renamed ?? names.slice(-2).join('.')) ?? codeCalls.get(name)))
