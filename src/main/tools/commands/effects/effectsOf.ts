@@ -5,6 +5,7 @@ import { fileDatabases, findDangerousStatement } from './databaseStatements'
 import { projectEnvironments } from '../reading/wrappers'
 import type { Effect, LastingKind } from './Effect'
 import { fileEffects, redirectEffects } from './fileEffects'
+import { isReadOnlyCall } from './fileRules'
 import { gitEffects } from './gitEffects'
 import { lastingKindOf } from './lastingKindOf'
 import { processEffects } from './processEffects'
@@ -44,7 +45,8 @@ function lastingKind(call: ShellCommand): LastingKind | undefined {
   if (method?.text.toUpperCase() === 'DELETE' && !words.some(isOwnMachine)) return 'remote'
   if (/^pip\d?$/.test(name) && call.wrappers.some((wrapper) => projectEnvironments.has(wrapper)))
     return undefined
-  return lastingKindOf(name, words)
+  const isRunning = !programsWithoutExecution.test(name) && !isReadOnlyCall(name, args)
+  return lastingKindOf(name, words) ?? (isRunning ? lastingKindOf('*', words) : undefined)
 }
 
 function isOwnMachine(address: string): boolean {

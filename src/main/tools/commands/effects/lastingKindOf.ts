@@ -2,7 +2,7 @@ import type { LastingKind } from './Effect'
 
 /**
  * Calls whose effect can't be undone with a backup of files. Each line contains a program and words that its
- * arguments contain in this order. "a|b" matches either word, "a*" a beginning, "*a" an end, "*a*" a part. "-x" also
+ * arguments contain in this order. The program "*" is any that runs something. "a|b" matches either word, "a*" a beginning, "*a" an end, "*a*" a part. "-x" also
  * matches combined options, and "!a" means that the word must not occur.
  */
 const rules: Partial<Record<LastingKind, string>> = {
@@ -13,15 +13,17 @@ const rules: Partial<Record<LastingKind, string>> = {
     mongo|mongosh *dropdatabase*|*.drop(*|*deletemany(*|*remove(*
     pg_restore --clean|-c
     prisma reset|--force-reset|--accept-data-loss
-    rails|rake db:drop*|db:reset*|db:purge*
-    php|artisan migrate:fresh|migrate:reset|db:wipe
+    * *db:drop*|*db:reset*|*db:purge*|db:wipe|*database:drop|schema:drop|ecto.drop|ecto.reset
+    * migrate:fresh|migrate:reset|db:migrate:undo:all
+    * db|database drop|reset
     python|python3 *manage.py flush|reset_db
-    supabase db reset
-    sequelize db:drop|db:migrate:undo:all
+    manage.py flush|reset_db
+    alembic downgrade base
     influx delete`,
   container: `
     docker|podman prune !image !builder !buildx !network
     docker|podman volume rm|remove
+    docker|podman|nerdctl rm !volume !image !network
     docker|podman|docker-compose down -v|--volumes
     docker|podman|docker-compose rm -v|--volumes`,
   remote: `
