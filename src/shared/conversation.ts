@@ -98,6 +98,8 @@ export interface Conversation {
   allowedHosts?: string[]
   /** Tools of plugins and MCP servers whose calls the user has allowed. */
   allowedTools?: string[]
+  /** Files without a copy, and folders with such files, that the user has allowed commands to overwrite. */
+  allowedOverwrites?: string[]
   updatedAt?: number
   /**
    * Ids of removed messages. They keep other windows and browsers that still hold the messages from adding them again.

@@ -21,15 +21,14 @@ import { HttpClientTool } from './web/HttpClientTool'
 const folder = mkdtempSync(join(tmpdir(), 'descriptions-'))
 const registry = new ToolRegistry()
 const place = async () => ({ dir: folder, fallback: false, fallbackUsed: false })
-const canRestore = async () => true
 const devServers = new DevServers()
 const closeFileTools = registerFileTools(registry, (_reason, _path, action) => action())
 registerDocumentTools(registry, place)
 registerClosingTools(registry)
 for (const tool of [
-  new ShellExecutionTool(devServers, canRestore),
-  new CodeExecutionTool(place, canRestore, devServers),
-  new DeployTool(canRestore),
+  new ShellExecutionTool(devServers),
+  new CodeExecutionTool(place, undefined, devServers),
+  new DeployTool(),
   new HttpClientTool(),
   new ImageGenerationTool(place, folder),
   new ReadMediaFileTool((_file, action) => action()),

@@ -27,6 +27,7 @@ import { DevServers } from './commands/devServers/DevServers'
 import { registerRunOperations } from './commands/registerRunOperations'
 import { confineHelper } from './commands/sandbox/confineHelper'
 import { sandboxState } from './commands/sandbox/sandbox'
+import type { CommandPlace } from './commands/types'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { registerSkillOperations } from './skills/registerSkillOperations'
 import { SkillReadTool } from './skills/SkillReadTool'
@@ -55,18 +56,18 @@ export function startTools(surroundings: ToolServices) {
   const toolRegistry = new ToolRegistry(tracker)
   void sandboxState() // known before the first task
   setHelperSandbox(confineHelper)
-  const canRestore = (folders: string[]) => tracker.canRestore(folders)
+  const findUnkept: CommandPlace['findUnkept'] = (folders, paths) => tracker.findUnkept(folders, paths)
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
   void devServers.cleanupOrphanDevServers()
 
-  toolRegistry.registerTool(new ShellExecutionTool(devServers, canRestore))
+  toolRegistry.registerTool(new ShellExecutionTool(devServers, findUnkept))
   const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry, {
     languageServers,
     userName,
   })
-  toolRegistry.registerTool(new DeployTool(canRestore))
-  toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, canRestore, devServers))
+  toolRegistry.registerTool(new DeployTool(findUnkept))
+  toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, findUnkept, devServers))
   toolRegistry.registerTool(new HttpClientTool())
   const ownImages = join(ownOutputFolder(), 'images')
   toolRegistry.registerTool(new ImageGenerationTool(resolveOutputDir, ownImages))
@@ -83,7 +84,7 @@ export function startTools(surroundings: ToolServices) {
   toolRegistry.registerTool(new SkillReadTool())
   registerToolOperations(bridge, toolRegistry)
   registerSkillOperations(bridge)
-  registerRunOperations(bridge, { shell, canRestore })
+  registerRunOperations(bridge, { shell })
   const endMcpServers = registerMcpOperations(bridge, () => shell.mainWindow(), toolRegistry)
   bridge.handle('artifact', {
     readText: (path) => resultWith(async () => ({ data: await readDocumentOrCopy(path) })),

@@ -75,6 +75,8 @@ const context = z.object({
   allowedHosts: optionalIfValid(z.array(text)),
   /** The tools of plugins and MCP servers that the user has allowed in this conversation. */
   allowedTools: optionalIfValid(z.array(text)),
+  /** The files without a copy, and folders with such files, that the user has allowed commands to overwrite. */
+  allowedOverwrites: optionalIfValid(z.array(text)),
   /** The task was started by a schedule, so no user can answer questions. */
   isUnattended: optionalIfValid(z.boolean()),
   /** What an unattended task may do although it can't be undone. */

@@ -171,6 +171,8 @@ export interface PendingToolApproval {
   folder?: string
   /** The hosts that an approval allows for the rest of the conversation. */
   hosts?: string[]
+  /** Files without a copy, and folders with such files, that an approval allows the conversation to overwrite. */
+  overwrites?: string[]
   /** The tool's name, if the user can allow all its calls for the rest of the conversation. */
   allowableTool?: string
   /**

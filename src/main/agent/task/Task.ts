@@ -116,6 +116,7 @@ export class Task implements TaskContext {
       ...{ reads: [], changes: [] },
       hosts: allowedHostsOf(this.request.context),
       tools: [...(this.request.context.allowedTools ?? [])],
+      overwrites: [...(this.request.context.allowedOverwrites ?? [])],
     }
     this.checkpoint = new Checkpoint(this, checkpoints)
     this.turn = parts.turn

@@ -7,6 +7,7 @@ import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { BaseTool } from '../registry/BaseTool'
 import type {
+  CallEffects,
   ConsentRequest,
   JsonSchema,
   Reach,
@@ -16,6 +17,7 @@ import type {
   ToolDisplay,
 } from '../registry/types'
 import type { DevServers } from './devServers/DevServers'
+import { affectedEntries } from './effects/affectedEntries'
 import { consentFor } from './guards/judgeCommand'
 import { commandPlaceOf } from './commandPlaceOf'
 import { reachOf } from './reach/reachOf'
@@ -61,7 +63,7 @@ export class CodeExecutionTool extends BaseTool {
 
   constructor(
     private readonly resolveOutputDir: ResolveOutputDir,
-    private readonly canRestore?: CommandPlace['canRestore'],
+    private readonly findUnkept?: CommandPlace['findUnkept'],
     private readonly servers?: DevServers,
   ) {
     super()
@@ -73,10 +75,15 @@ export class CodeExecutionTool extends BaseTool {
     return super.definition
   }
 
+  override effects(args: ToolArgs, context: ToolContext): CallEffects {
+    const call = nodeCall('', String(args.code ?? ''))
+    return { ...super.effects(args, context), ...affectedEntries(call, commandPlaceOf({}, context)) }
+  }
+
   override consentFor({ code }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     return consentFor(nodeCall('', String(code ?? '')), {
       ...commandPlaceOf({}, context),
-      canRestore: this.canRestore,
+      findUnkept: this.findUnkept,
     })
   }
 

@@ -47,7 +47,7 @@ export class ShellExecutionTool extends BaseTool {
 
   constructor(
     private readonly servers: DevServers,
-    private readonly canRestore?: CommandPlace['canRestore'],
+    private readonly findUnkept?: CommandPlace['findUnkept'],
   ) {
     super()
   }
@@ -63,7 +63,7 @@ export class ShellExecutionTool extends BaseTool {
   override consentFor(args: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     return consentFor(String(args.command ?? ''), {
       ...commandPlaceOf(args, context),
-      canRestore: this.canRestore,
+      findUnkept: this.findUnkept,
     })
   }
 

@@ -12,7 +12,7 @@ const folder = mkdtempSync(join(tmpdir(), 'run-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 const messageBox = vi.fn().mockResolvedValue(0)
 const bridge = new Bridge()
-registerRunOperations(bridge, { shell: { messageBox }, canRestore: undefined })
+registerRunOperations(bridge, { shell: { messageBox } })
 const execute = (cwd: string, command: string) =>
   bridge.dispatch({} as ShellWindow, 'run.execute', [cwd, command])
 

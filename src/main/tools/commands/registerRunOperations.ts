@@ -9,7 +9,6 @@ import type { DesktopShell } from '../../desktop/DesktopShell'
 import { summaryOf, type CommandOutcome } from './commandOutcome'
 import { readCommands } from './reading/readCommands'
 import { runCommand } from './runCommand'
-import type { CommandPlace } from './types'
 
 const defaultTimeoutMs = 60_000
 const downloadTimeoutMs = 600_000
@@ -17,20 +16,19 @@ const maxOutput = 10 * 1024 * 1024
 
 interface RunServices {
   shell: Pick<DesktopShell, 'messageBox'>
-  canRestore: CommandPlace['canRestore']
 }
 
 /**
  * Registers the handlers of `run.*`, which run the user's own commands. These can use any folder, but need a
  * confirmation before something is lost.
  */
-export function registerRunOperations(bridge: Bridge, { shell, canRestore }: RunServices): void {
+export function registerRunOperations(bridge: Bridge, { shell }: RunServices): void {
   bridge.handle('run', {
     async execute(cwd, command) {
       const folder = cwd ? resolve(expandHomePath(cwd)) : homeFolder()
       const outcome = await runCommand({
         command,
-        place: { folder, workspace: folder, allowedPaths: [parse(folder).root], canRestore },
+        place: { folder, workspace: folder, allowedPaths: [parse(folder).root] },
         timeoutMs: isDownload(command, folder) ? downloadTimeoutMs : defaultTimeoutMs,
         maxOutput,
         keepsInputOpen: true,

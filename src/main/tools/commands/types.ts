@@ -25,8 +25,11 @@ export interface CommandPlace {
   earlierCalls?: readonly EarlierCall[]
   /** Decides whether the command may connect to a host. If undefined, only `permissions` count. */
   mayConnect?: MayConnect
-  /** Returns whether everything in the given folders can be restored. If undefined, nothing can. */
-  canRestore?: (folders: string[]) => Promise<boolean>
+  /**
+   * Copies what is at these paths in the folders if possible. Returns for each path the files in it that have no copy,
+   * relative to it; an empty text is the path itself. If undefined, there are no copies.
+   */
+  findUnkept?: (folders: readonly string[], paths: readonly string[]) => Promise<string[][]>
 }
 
 /** Options for running a command. */

@@ -59,7 +59,10 @@ function withReach(needed: ConsentRequest, { reason, permits }: ReachQuestion): 
   return {
     ...needed,
     reason: `${needed.reason}；${reason}`,
-    permits: { reads: [...reads, ...permits.reads], hosts: [...hosts, ...permits.hosts], changes },
+    permits: {
+      ...needed.permits,
+      ...{ reads: [...reads, ...permits.reads], hosts: [...hosts, ...permits.hosts], changes },
+    },
     isUndoable: false,
   }
 }

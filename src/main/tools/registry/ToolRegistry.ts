@@ -88,13 +88,14 @@ export class ToolRegistry {
   ): Promise<ToolResult> {
     const { workspacePath: workspace, allowedPaths = [], taskId = '', callId = '', onChanges } = context
     if (!this.tracker || !onChanges || !workspace) return call()
-    const { canWriteAnything, writes, deletes, named = [] } = tool.effects(args, context)
+    const { canWriteAnything, writes, deletes, named = [], removes } = tool.effects(args, context)
     if (!canWriteAnything) return call()
     const folders = [workspace, ...allowedPaths]
     const end = await this.tracker.begin({
       ...{ taskId, toolName: tool.name, toolCallId: callId },
       folders,
       named: [...writes, ...deletes, ...named],
+      deleted: removes,
     })
     let note: string | undefined
     const finish = async () => {

@@ -14,6 +14,8 @@ export interface Permissions {
   reads: string[]
   /** Files and folders outside the workspace that may be read and changed. */
   changes: string[]
+  /** Files without a copy that may be overwritten, and folders with such files. */
+  overwrites?: string[]
   /** Hosts that data may be sent to. */
   hosts: string[]
   /** Tools of plugins and MCP servers that may change things without asking. */
@@ -97,6 +99,10 @@ export interface EarlierCall {
    * file.
    */
   beforeContent?: string | null
+  /** The arguments, the result as the model got it, and whether the call has succeeded. */
+  args?: ToolArgs
+  result?: string
+  success?: boolean
 }
 
 /** A text, or a record. The fields declared here are used by the tool loop. */
@@ -133,6 +139,8 @@ export interface CallEffects {
   deletes: string[]
   /** Further paths in the arguments that the call may change. In very large folders, only these are backed up. */
   named?: string[]
+  /** The files and folders that a command deletes itself, without the scripts of the project. */
+  removes?: string[]
   /** Whether the call could change any file, as a command, a script or an unknown tool. */
   canWriteAnything: boolean
   /** Whether a command only displays something. */

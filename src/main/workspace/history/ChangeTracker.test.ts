@@ -284,6 +284,24 @@ it('recovers the changes of a command after the program was killed, and marks la
   expect(readdirSync(join(root, 'data/running'))).toEqual([])
 })
 
+it.each([
+  ['rm -rf dist', 'deleted', ['app.js', 'own.html']],
+  ['rm -rf dist; mkdir dist; echo new > dist/app.js', 'modified', ['own.html']],
+  ['rm -rf dist; mkdir dist; touch dist/app.js dist/own.html', undefined, []],
+])('restores the user’s own files among build results after %s', async (command, kind, restored) => {
+  run(
+    'echo dist > .gitignore; mkdir -p dist node_modules/a; echo old > dist/app.js; echo old > dist/own.html',
+  )
+  const deleted = ['dist', 'node_modules'].map((name) => join(workspace, name))
+  const end = await newTracker().begin({ ...call('task'), deleted })
+  run(command)
+  const { changes } = await end()
+  expect(changes).toMatchObject(kind ? [{ path: join(workspace, 'dist'), kind, isFolder: true }] : [])
+  expect(await undo(changes)).toMatchObject({ left: [] })
+  for (const name of restored) expect(text(`dist/${name}`)).toBe('old\n')
+  if (restored.length === 1) expect(text('dist/app.js')).toBe('new\n')
+})
+
 it('frees the space of deleted files on request', async () => {
   const tracker = newTracker()
   const end = await tracker.begin(call('task'))

@@ -21,6 +21,8 @@ interface Place extends TrackedCall {
   folders: string[]
   /** The files and folders that the command line names. In a very large folder, only these are recorded. */
   named: string[]
+  /** The files and folders that the command line deletes. */
+  deleted?: string[]
 }
 
 /** All data needed to find out what a command has changed, even after the program was killed. */
@@ -84,9 +86,12 @@ export class ChangeTracker {
     this.isClosing = true
   }
 
-  /** Whether the whole current content of these folders could be restored. */
-  async canRestore(folders: string[]): Promise<boolean> {
-    return (await this.snapshots.take(folders)).isWhole
+  /**
+   * Copies what is at these paths if possible. Returns for each path the files in it that couldn't be restored, relative
+   * to it. An empty text is the path itself.
+   */
+  findUnkept(folders: readonly string[], paths: readonly string[]): Promise<string[][]> {
+    return this.snapshots.findUnkept(folders, paths)
   }
 
   /** Frees disk space: deletes the copies of these changes, which can't be undone afterwards. */
@@ -100,7 +105,10 @@ export class ChangeTracker {
    */
   async begin(place: Place): Promise<() => Promise<TrackedChanges & { forget(): Promise<void> }>> {
     const begun = Date.now()
-    const snapshot = await this.snapshots.take(place.folders, { onlyPaths: place.named })
+    const snapshot = await this.snapshots.take(place.folders, {
+      onlyPaths: place.named,
+      deleted: place.deleted,
+    })
     const command = { ...place, begun, snapshot }
     const note = join(this.notes, `${begun}-${randomBytes(4).toString('hex')}.json`)
     // Without the note, the command can still run, for example if the disk is full or read-only.

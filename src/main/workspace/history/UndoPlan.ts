@@ -141,7 +141,7 @@ export class UndoPlan {
   ): Promise<void> {
     if (!content || !('version' in content)) return
     const { copy, link, isFolder } = content.version
-    if (link !== undefined || isFolder) return
+    if (link !== undefined || (isFolder && copy === undefined)) return
     const isThere = copy !== undefined && (await lstat(this.log.copyPath(copy)).catch(ignoreMissing))
     if (isThere) return
     const change = changes.find((each) => each.path === path)!

@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import {
   chmod,
+  cp,
   link,
   lstat,
   mkdir,
@@ -248,6 +249,8 @@ class Undo {
     if (isFolder) {
       if (found && !found.isDirectory()) await unlink(path)
       await mkdir(path, { recursive: true })
+      if (copy !== undefined)
+        await cp(this.log.copyPath(copy), path, { recursive: true, force: false, preserveTimestamps: true })
       if (mode !== undefined) await chmod(path, mode)
       return
     }

@@ -98,7 +98,7 @@ export class CopyStore {
   }
 
   remove(name: string): void {
-    rmSync(this.pathOf(name), { force: true })
+    rmSync(this.pathOf(name), { recursive: true, force: true })
     this.sizes.delete(name)
   }
 

@@ -32,7 +32,9 @@ interface Place {
 export class FolderSnapshots {
   readonly history: SnapshotHistory
   private isTooLarge = false
-  private isHeavy = false
+  /** The largest files that are copied. Infinity unless the folder has too many bytes to copy them all. */
+  private largestCopied = Infinity
+  private isWalked = false
   private losses = noLosses()
   private readonly objectFolders = new Map<string, number>()
 
@@ -48,18 +50,35 @@ export class FolderSnapshots {
   take(named: readonly string[]): { snapshot: number; isWhole: boolean; problems: string[] } {
     this.losses = noLosses()
     this.isTooLarge ||= !this.recordChanges(wholeFolder, { named })
-    const only = this.isTooLarge ? [...named] : undefined
-    if (only && !this.recordChanges(only)) only.length = 0
+    const only = this.isTooLarge ? this.recordNamed(named) : undefined
+    const isHeavy = this.largestCopied < Infinity
     const { snapshot } = this.history.mark(only)
     this.save()
     const folder = pathOf(this.place.folder)
-    const problems = problemsOf(this.losses, only && folder, this.isHeavy ? folder : undefined)
-    return { snapshot, isWhole: !only && !this.isHeavy && this.losses.noRoom === 0, problems }
+    const problems = problemsOf(this.losses, only && folder, isHeavy ? folder : undefined)
+    return { snapshot, isWhole: !only && !isHeavy && this.losses.noRoom === 0, problems }
+  }
+
+  /**
+   * Copies the named files and folders if possible. Returns for each of them the files in it that have no copy, relative
+   * to it. An empty text stands for the whole folder, or for a named path itself.
+   */
+  findUnkept(named: readonly string[]): string[][] {
+    if (named.includes('') && !this.isWalked) this.isTooLarge ||= !this.recordChanges(wholeFolder)
+    const recorded = new Set(this.recordNamed(named.filter(Boolean)))
+    this.save()
+    return named.map((name) => {
+      if (name ? !recorded.has(name) : this.isTooLarge) return ['']
+      if (!isFolder(this.history.latest(name))) return this.hasNoCopy(name) ? [''] : []
+      const isWithin = insideTest([name])
+      const unkept = [...this.history.paths].filter((path) => isWithin(path) && this.hasNoCopy(path))
+      return unkept.map((path) => (name ? path.slice(name.length + 1) : path))
+    })
   }
 
   /** Takes a snapshot of only the `named` paths. */
   takeOnly(named: readonly string[]): number {
-    const { snapshot } = this.history.mark(this.recordChanges(named) ? [...named] : [])
+    const { snapshot } = this.history.mark(this.recordNamed(named))
     this.save()
     return snapshot
   }
@@ -130,17 +149,23 @@ export class FolderSnapshots {
       .filter((path) => typeof path === 'string')
   }
 
+  /** Records the named files and folders, except folders with too many files. Returns the recorded ones. */
+  private recordNamed(named: readonly string[]): string[] {
+    if (named.length === 0 || this.recordChanges(named, { named })) return [...named]
+    return named.filter((path) => this.recordChanges([path], { named }))
+  }
+
   /** Records what has changed below these paths. Returns false and records nothing if there are too many files. */
   private recordChanges(
     starts: readonly string[],
     { mayBeLarge = false, named = [] }: { mayBeLarge?: boolean; named?: readonly string[] } = {},
   ): boolean {
-    const { folderFiles, folderBytes, smallBytes, fileBytes } = this.limits
+    const { folderFiles, folderBytes, fileBytes } = this.limits
     const seen = new Set<string>()
     const found: [path: string, stats: Stats | undefined][] = []
     const folders: [path: string, mode: number][] = []
+    const sizes: number[] = []
     let files = 0
-    let bytes = 0
     const isDone = walkFolder({
       folder: this.place.folder,
       starts,
@@ -148,7 +173,7 @@ export class FolderSnapshots {
       onFile: (path, stats) => {
         seen.add(path)
         files++
-        if (stats.size <= fileBytes) bytes += stats.size
+        if (stats.size <= fileBytes) sizes.push(stats.size)
         if (!this.isKnown(path, stats)) found.push([path, stats])
         return mayBeLarge || files <= folderFiles
       },
@@ -156,10 +181,7 @@ export class FolderSnapshots {
         seen.add(path)
         folders.push([path, mode & 0o7777])
       },
-      wasEntered: (path) => {
-        const entry = this.history.latest(path)
-        return entry !== null && 'folder' in entry
-      },
+      wasEntered: (path) => isFolder(this.history.latest(path)),
       onClosed: (path, isRefused) => {
         seen.add(path)
         found.push([path, undefined])
@@ -167,16 +189,29 @@ export class FolderSnapshots {
       },
     })
     if (!isDone) return false
-    if (starts === wholeFolder) this.isHeavy = bytes > folderBytes
+    if (starts === wholeFolder) {
+      this.isWalked = true
+      this.largestCopied = largestWithin(folderBytes, sizes)
+    }
     const isNamed = insideTest(named)
-    const isCopied = (path: string, size: number) => !this.isHeavy || size <= smallBytes || isNamed(path)
+    const largestNamed = largestWithin(
+      folderBytes,
+      found.flatMap(([path, stats]) => (stats && isNamed(path) ? stats.size : [])),
+    )
     const moved = this.missingFiles(seen, new Map(found))
     const room = { bytes: this.copies.freeBytes() - this.limits.spareBytes }
-    const entries = found.map(([path, stats]): [string, Entry | null] => {
-      if (!stats) return [path, { closed: true }]
-      const known = this.entryOfMoved(path, stats, moved)
-      return [path, known ?? (isCopied(path, stats.size) ? this.keep(path, stats, room) : entryOf(stats))]
-    })
+    const entryAt = (path: string, stats: Stats | undefined): Entry | null => {
+      if (!stats) return { closed: true }
+      const isWanted = stats.size <= largestNamed && isNamed(path)
+      const isCopied = isWanted || stats.size <= this.largestCopied
+      return (
+        this.entryOfMoved(path, stats, moved) ??
+        (isCopied ? this.keep(path, stats, room, isWanted) : entryOf(stats))
+      )
+    }
+    // If the disk is nearly full, as many files as possible are copied.
+    found.sort(([, a], [, b]) => (a?.size ?? 0) - (b?.size ?? 0))
+    const entries = found.map(([path, stats]) => [path, entryAt(path, stats)] as const)
     for (const [path, entry] of entries) this.history.record(path, entry)
     for (const [path, folder] of folders) this.history.record(path, { folder })
     this.recordDeletions(starts, seen)
@@ -221,17 +256,23 @@ export class FolderSnapshots {
     return copy !== undefined && !isFresh && !isUncertain && this.copies.has(copy, size)
   }
 
-  private keep(path: string, stats: Stats, room: { bytes: number }): Entry | null {
+  private hasNoCopy(path: string): boolean {
+    const entry = this.history.latest(path)
+    return entry !== null && 'size' in entry && entry.copy === undefined
+  }
+
+  /** Copies a file. Small files that a command names may also use the disk space that stays free otherwise. */
+  private keep(path: string, stats: Stats, room: { bytes: number }, isNamed: boolean): Entry | null {
     const place = this.pathOf(path)
     try {
       if (stats.isSymbolicLink()) return { link: readlinkSync(place, 'latin1') }
       const now = entryOf(stats)
       if (now.size > this.limits.fileBytes) return now
-      room.bytes -= now.size
-      if (room.bytes < 0) {
+      if (now.size > room.bytes && !(isNamed && now.size <= this.limits.smallBytes)) {
         this.losses.noRoom++
         return now
       }
+      room.bytes -= now.size
       const entry = this.copies.keep(place, stats)
       if (entry?.isUncertain) this.losses.uncertain++
       return entry ?? null
@@ -304,6 +345,10 @@ function isShorter({ before, after }: Difference): boolean {
   return sizeOf(before) > sizeOf(after)
 }
 
+function isFolder(entry: Entry | null): boolean {
+  return entry !== null && 'folder' in entry
+}
+
 function contentOf(entry: Entry | null): Content | undefined {
   return entry && ('size' in entry || 'link' in entry) ? entry : undefined
 }
@@ -320,7 +365,16 @@ function hasSameTimes(a: FileEntry, b: FileEntry): boolean {
   return a.modified === b.modified && a.inode === b.inode
 }
 
+/** Returns the size up to which files fit into a number of bytes, the smallest first. Infinity if all of them do. */
+function largestWithin(bytes: number, sizes: number[]): number {
+  if (sizes.reduce((sum, size) => sum + size, 0) <= bytes) return Infinity
+  let left = bytes
+  const tooLarge = sizes.toSorted((a, b) => a - b).find((size) => (left -= size) < 0)
+  return tooLarge! - 1
+}
+
 function insideTest(starts: readonly string[]): (path: string) => boolean {
+  if (starts.length === 0) return () => false
   const places = new Set(starts)
   return (path) => places.has(path) || foldersAbove(path).some((folder) => places.has(folder))
 }

@@ -142,7 +142,7 @@ it.each([
 })
 
 it('recognizes moved files without a copy, also if files have swapped names', () => {
-  snapshots = new SnapshotFolders(store, { ...usualLimits, folderBytes: 10, smallBytes: 0 })
+  snapshots = new SnapshotFolders(store, { ...usualLimits, folderBytes: 0 })
   write({ '1.jpg': 'one', '2.jpg': 'two', '3.jpg': 'three' })
   const before = tree()
   const snapshot = take()
@@ -335,6 +335,34 @@ it('reports a full disk, and makes the missing copies once there is space', () =
   ])
   snapshots = new SnapshotFolders(store)
   expect(take().problems).toEqual([])
+})
+
+it('copies the smallest files of a folder that is too large to copy whole, and the named ones', () => {
+  snapshots = new SnapshotFolders(store, { ...usualLimits, folderBytes: 100 })
+  write({ 'thesis.docx': 't'.repeat(30), 'film.mp4': 'f'.repeat(50), 'song.mp3': 's'.repeat(55) })
+  const snapshot = take('song.mp3')
+  expect(snapshot.isWhole).toBe(false)
+  shell('for file in *.*; do echo x > "$file"; done')
+  const lost = snapshots.changesSince(snapshot).filter(({ before }) => before && !('copy' in before))
+  expect(brief(lost)).toEqual(['modified film.mp4'])
+})
+
+it('copies small named files even if the disk is nearly full', () => {
+  snapshots = new SnapshotFolders(store, { ...usualLimits, spareBytes: Infinity, smallBytes: 20 })
+  write({ 'large.txt': 'l'.repeat(30) })
+  const paths = ['notes.md', 'large.txt', 'src', 'new.md'].map((name) => join(project, name))
+  expect(snapshots.findUnkept([project], paths)).toEqual([[], [''], [], []])
+})
+
+it('says which files have no copy', () => {
+  write({ 'film.mp4': '', 'src/large.bin': '', 'dist/a.js': '', '.gitignore': 'dist\n' })
+  for (const name of ['film.mp4', 'src/large.bin']) truncateSync(join(project, name), 60_000_000)
+  const paths = ['film.mp4', 'src', 'notes.md', 'dist', '', '../outside'].map((name) => join(project, name))
+  const unkept = [[''], ['large.bin'], [], [], ['film.mp4', 'src/large.bin'], ['']]
+  expect(snapshots.findUnkept([project], paths).map((names) => names.toSorted())).toEqual(unkept)
+  snapshots = new SnapshotFolders(join(top, 'data/other'), { ...usualLimits, folderFiles: 5 })
+  unkept[4] = ['']
+  expect(snapshots.findUnkept([project], paths)).toEqual(unkept)
 })
 
 it.skipIf(process.getuid?.() === 0)('reports files that it may not read', () => {

@@ -5,6 +5,7 @@ import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { bytesOf, pathOf } from './bytePaths'
 import { copiesIn, CopyStore } from './CopyStore'
+import { DeletedBuilds } from './DeletedBuilds'
 import { findMoves, type Content } from './findMoves'
 import { FolderSnapshots } from './FolderSnapshots'
 import { longestKept, usualLimits } from './limits'
@@ -24,6 +25,7 @@ export interface Needs {
 export class SnapshotFolders {
   private readonly open = new Map<string, FolderSnapshots>()
   private copies: CopyStore
+  private readonly builds: DeletedBuilds
 
   /** `store` must be directly inside the program's own data folder, which is never part of a snapshot. */
   constructor(
@@ -31,15 +33,18 @@ export class SnapshotFolders {
     private readonly limits = usualLimits,
   ) {
     this.copies = this.openStore()
+    this.builds = new DeletedBuilds(store, bytesOf(realPathOf(dirname(store))))
   }
 
-  /** Takes a snapshot of the folders, and of the named files outside of them. */
-  take(folders: readonly string[], named: readonly string[]): Snapshot {
+  /**
+   * Takes a snapshot of the folders, and of the named files outside of them. Build results are only kept if they are
+   * among the entries to be `deleted`.
+   */
+  take(folders: readonly string[], named: readonly string[], deleted: readonly string[] = []): Snapshot {
     const entries = named.map(entryPathOf)
     const taken = outermost(folders.map(realPathOf)).map((folder) => {
       const inside = entries.filter((path) => path !== folder && isNamedInside(folder, path))
-      const below = inside.map((path) => bytesOf(relative(folder, path).split(sep).join('/')))
-      return { folder, ...this.of(folder).take(below) }
+      return { folder, ...this.of(folder).take(inside.map((path) => bytesIn(folder, path))) }
     })
     const repositories = taken
       .flatMap(({ folder }) => this.of(folder).repositories())
@@ -51,14 +56,32 @@ export class SnapshotFolders {
       const folder = dirname(path)
       return { folder, snapshot: this.of(folder).takeOnly([bytesOf(basename(path))]) }
     })
+    const builds = deleted.length > 0 ? this.builds.keep(outermost(folders.map(realPathOf)), deleted) : []
     return {
+      ...(builds.length > 0 && { builds }),
       folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories, ...files],
       isWhole: taken.every(({ isWhole }) => isWhole),
       problems: taken.flatMap(({ problems }) => problems),
     }
   }
 
-  changesSince({ folders }: Snapshot): Change[] {
+  /**
+   * Copies what is at these paths if possible. Returns for each path the files in it that have no copy, relative to it.
+   * An empty text is the path itself: a file, a folder with too many files, or something outside of the folders.
+   */
+  findUnkept(folders: readonly string[], paths: readonly string[]): string[][] {
+    const found = paths.map(() => [''])
+    const entries = paths.map(entryPathOf)
+    for (const folder of outermost(folders.map(realPathOf))) {
+      const inside = [...entries.keys()].filter((at) => isNamedInside(folder, entries[at]!))
+      const unkept = this.of(folder).findUnkept(inside.map((at) => bytesIn(folder, entries[at]!)))
+      for (const [index, at] of inside.entries())
+        found[at] = unkept[index]!.map((name) => String(pathOf(name)))
+    }
+    return found
+  }
+
+  changesSince({ folders, builds = [] }: Snapshot): Change[] {
     const found = folders.map(({ folder, snapshot }) =>
       isRepository(folder) && isUsable(folder)
         ? { files: this.of(folder).droppedEntries(snapshot), folders: [] }
@@ -77,7 +100,7 @@ export class SnapshotFolders {
         }),
       }),
     )
-    return [...files, ...found.flatMap(({ folders }) => folders)]
+    return [...files, ...found.flatMap(({ folders }) => folders), ...this.builds.changesOf(builds)]
   }
 
   /** Deletes copies to free space. If a file still has the same content, the next snapshot copies it again. */
@@ -175,6 +198,9 @@ export class SnapshotFolders {
     return opened
   }
 }
+
+/** Returns a path relative to a folder, as `FolderSnapshots` expects it. */
+const bytesIn = (folder: string, path: string): string => bytesOf(relative(folder, path).split(sep).join('/'))
 
 /** Removes folders that are inside others. */
 function outermost(folders: readonly string[]): string[] {

@@ -21,17 +21,26 @@ export class SnapshotStore {
 
   /**
    * Takes a snapshot. Never fails: what can't be kept is listed in the snapshot's `problems`. In a folder that is too
-   * large, only `onlyPaths` are recorded.
+   * large, only `onlyPaths` are recorded. Build results are only kept if they are among the entries to be `deleted`.
    */
   async take(
     folders: readonly string[],
-    { onlyPaths = [] }: { onlyPaths?: readonly string[] } = {},
+    { onlyPaths = [], deleted = [] }: { onlyPaths?: readonly string[]; deleted?: readonly string[] } = {},
   ): Promise<Snapshot> {
     try {
-      return await this.ask<Snapshot>({ kind: 'take', folders, named: onlyPaths })
+      return await this.ask<Snapshot>({ kind: 'take', folders, named: onlyPaths, deleted })
     } catch (error) {
       return { folders: [], isWhole: false, problems: [`没有留下快照，改动无法撤销：${messageOf(error)}`] }
     }
+  }
+
+  /**
+   * Copies what is at these paths if possible. Returns for each path the files in it that have no copy, relative to it.
+   * An empty text is the path itself.
+   */
+  async findUnkept(folders: readonly string[], paths: readonly string[]): Promise<string[][]> {
+    if (paths.length === 0) return []
+    return this.ask<string[][]>({ kind: 'unkept', folders, paths }).catch(() => paths.map(() => ['']))
   }
 
   /** Returns all changes since a snapshot, whoever made them. Fails if the snapshot was deleted. */

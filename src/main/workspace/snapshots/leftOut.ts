@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { globMatcher } from '../../base/text/glob'
 import { BUILD_FOLDERS, PACKAGES_AND_CACHES } from '../folders/skippedFolders'
 import { pathOf } from './bytePaths'
@@ -40,6 +40,39 @@ export function readIgnoreRules(root: string, below: string): IgnoreRules {
   }
   const lines = text.split('\n').map((line) => line.trim())
   return lines.filter((line) => line && !line.startsWith('#')).flatMap((line) => readRule(line, below))
+}
+
+/** Returns the rules of the parent folders of a path, from the outermost to the nearest. */
+export function rulesAbove(root: string, path: string): IgnoreRules {
+  return parentsOf(path).flatMap((folder) => readIgnoreRules(root, folder && `${folder}/`))
+}
+
+/** Returns the parent folders of a path, from the outermost, which is an empty text, to the nearest. */
+function parentsOf(path: string): string[] {
+  const ends = Array.from(path.matchAll(/\//g), ({ index }) => index)
+  return path ? ['', ...ends.map((end) => path.slice(0, end))] : []
+}
+
+/**
+ * Whether a folder that snapshots leave out can also contain files of the user. Packages and caches that are marked as
+ * such can't.
+ */
+export function mayHoldOwnFiles(root: string, folder: string): boolean {
+  const name = folder.slice(folder.lastIndexOf('/') + 1)
+  if (name !== '.cache' && !BUILD_FOLDERS.has(name)) return false
+  return !markers.some((marker) => existsSync(pathOf(`${root}/${folder}/${marker}`)))
+}
+
+/** Whether a path lies in such a folder. */
+export function isInLeftOut(root: string, path: string): boolean {
+  const parents = parentsOf(path).map((folder) => ({
+    folder,
+    name: folder.slice(folder.lastIndexOf('/') + 1),
+  }))
+  const closed = parents.find(
+    ({ folder, name }) => isPackageOrCache(name) || isIgnoredBuild(folder, name, rulesAbove(root, folder)),
+  )
+  return closed !== undefined && mayHoldOwnFiles(root, closed.folder)
 }
 
 function readRule(line: string, below: string): IgnoreRule[] {

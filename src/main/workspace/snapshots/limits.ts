@@ -4,9 +4,9 @@ export const longestKept = 14 * 86_400_000
 export interface Limits {
   /** If a folder has more files, only the paths that a command names are recorded. */
   folderFiles: number
-  /** If a folder has more bytes, only its small files are copied. */
+  /** If a folder has more bytes, only as many files are copied as fit into this number, the smallest first. */
   folderBytes: number
-  /** The maximum size of a small file. */
+  /** If a command names them, files up to this size are copied even if the disk is nearly full. */
   smallBytes: number
   /** Larger files are never copied. */
   fileBytes: number

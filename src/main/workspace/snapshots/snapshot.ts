@@ -3,6 +3,8 @@ import type { FilePath } from './bytePaths'
 /** The state of some folders at one time. It is plain data, and can be stored and used after a restart. */
 export interface Snapshot {
   folders: { folder: string; snapshot: number }[]
+  /** The build results that the command after the snapshot deletes. */
+  builds?: KeptBuild[]
   /** Whether everything was kept, apart from large files, generated files and git's own files. */
   isWhole: boolean
   /** Messages for the user about changes that may not be undoable. */
@@ -25,8 +27,19 @@ export interface Change {
 /** The recorded state of a path. Its copy exists until the store deletes the snapshot. */
 export type Kept = KeptFile | KeptFolder | { link: FilePath }
 
+/** Build results that a command deletes. */
+export interface KeptBuild {
+  path: string
+  /** The name of the copy, which is a folder if the path is one. */
+  copy: string
+}
+
 interface KeptFolder {
   isFolder: true
+  /** The name of a folder with files that were deleted together with it. */
+  copy?: string
+  /** The size of these files. */
+  size?: number
   mode: number
 }
 

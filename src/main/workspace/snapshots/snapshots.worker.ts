@@ -4,18 +4,21 @@ import type { Change, Snapshot } from './snapshot'
 import { type Needs, SnapshotFolders } from './SnapshotFolders'
 
 export type SnapshotRequest =
-  | { kind: 'take'; folders: readonly string[]; named: readonly string[] }
+  | { kind: 'take'; folders: readonly string[]; named: readonly string[]; deleted: readonly string[] }
+  | { kind: 'unkept'; folders: readonly string[]; paths: readonly string[] }
   | { kind: 'changes'; since: Snapshot }
   | { kind: 'release'; copies: readonly string[] }
   | { kind: 'prune'; needs: Needs }
 
 let snapshots: SnapshotFolders | undefined
 
-answerRequests((request: SnapshotRequest): Snapshot | Change[] | void => {
+answerRequests((request: SnapshotRequest): Snapshot | string[][] | Change[] | void => {
   snapshots ??= new SnapshotFolders(workerData as string)
   switch (request.kind) {
     case 'take':
-      return snapshots.take(request.folders, request.named)
+      return snapshots.take(request.folders, request.named, request.deleted)
+    case 'unkept':
+      return snapshots.findUnkept(request.folders, request.paths)
     case 'changes':
       return snapshots.changesSince(request.since)
     case 'release':

@@ -2,7 +2,14 @@ import { chmodSync, lstatSync, readdirSync, realpathSync, type Stats } from 'nod
 import { dirname } from 'node:path'
 import { isMissing } from '../../base/files/fileEntry'
 import { pathOf } from './bytePaths'
-import { isIgnoredBuild, hasMarkerFile, isPackageOrCache, readIgnoreRules, type IgnoreRules } from './leftOut'
+import {
+  hasMarkerFile,
+  isIgnoredBuild,
+  isPackageOrCache,
+  readIgnoreRules,
+  rulesAbove,
+  type IgnoreRules,
+} from './leftOut'
 
 interface Walk {
   /** An absolute path. All paths here have one character per byte. */
@@ -24,7 +31,7 @@ interface Walk {
 /** Visits all files below a folder that are worth keeping. Returns false if `onFile` has stopped the walk. Blocks. */
 export function walkFolder(walk: Walk): boolean {
   const leadsOut = outsideTest(walk.folder)
-  return walk.starts.every((start) => leadsOut(start) || visit(walk, start, []))
+  return walk.starts.every((start) => leadsOut(start) || visit(walk, start, rulesAbove(walk.folder, start)))
 }
 
 function visit(walk: Walk, path: string, rules: IgnoreRules): boolean {

@@ -69,6 +69,7 @@ function shownRequest(request: ApprovalRequest, { pageTaskId }: Task): PendingTo
     args: typeof args === 'string' ? args : JSON.stringify(args),
     deletes: deletes?.map(({ name }) => name),
     hosts: permits?.hosts,
+    overwrites: permits?.overwrites,
     ...{ toolCallId, toolName, reason, subject, folder, allowableTool },
     ...{ isDestructive, isUndoable, losesNothing },
     askedAt: Date.now(),
@@ -124,7 +125,8 @@ export const openApprovals = (): PendingToolApproval[] =>
   )
 
 function grantPermits({ permits }: ApprovalRequest, { permissions }: Task): void {
-  const { reads = [], changes = [], hosts = [] } = permits ?? {}
+  const { reads = [], changes = [], overwrites = [], hosts = [] } = permits ?? {}
+  permissions.overwrites = [...(permissions.overwrites ?? []), ...overwrites]
   permissions.reads.push(...reads)
   permissions.changes.push(...changes.filter((path) => !isForOneCall(path)))
   permissions.hosts.push(...hosts)

@@ -4,7 +4,7 @@ import { summaryOf } from '../../../tools/commands/commandOutcome'
 import { reachOfUnasked } from '../../../tools/consent/reachOfUnasked'
 import { ServerWatch } from '../../../tools/commands/devServers/ServerWatch'
 import type { runCommand } from '../../../tools/commands/runCommand'
-import type { Command } from '../../../tools/commands/types'
+import type { Command, CommandPlace } from '../../../tools/commands/types'
 import type { MayConnect } from '../../../tools/registry/types'
 import { mayReach } from '../../calls/guards/connectionsOf'
 import { runningTask } from '../../task/runningTasks'
@@ -62,7 +62,9 @@ async function runOnce(
     refused.add(host)
     return 'refused'
   }
-  const place = { folder, workspace: copy.folder, canRestore: async () => true, mayConnect }
+  // Whatever a check deletes is only a copy.
+  const findUnkept: CommandPlace['findUnkept'] = async (_folders, paths) => paths.map(() => [])
+  const place = { folder, workspace: copy.folder, findUnkept, mayConnect }
   const reach = await reachOfUnasked(command, place)
   if (reach) return { kind: 'refused', exitCode: -1, stdout: '', output: reach }
   const watch = new ServerWatch('', serverQuietMs)

@@ -42,7 +42,7 @@ export class DeployTool extends BaseTool {
     },
   }
 
-  constructor(private readonly canRestore?: CommandPlace['canRestore']) {
+  constructor(private readonly findUnkept?: CommandPlace['findUnkept']) {
     super()
   }
 
@@ -50,7 +50,7 @@ export class DeployTool extends BaseTool {
   override async consentFor(args: DeployArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     const place = commandPlaceOf({ cwd: workspaceOf(context) }, context)
     const { command } = planOf(args, place.folder)
-    return command ? consentFor(command, { ...place, canRestore: this.canRestore }) : undefined
+    return command ? consentFor(command, { ...place, findUnkept: this.findUnkept }) : undefined
   }
 
   /** Always reports that data is sent, because a project's script could deploy to any server. */

@@ -1,28 +1,25 @@
 import { isFile } from '../../../base/files/fileEntry'
-import { isNamedInside } from '../../../base/files/paths'
-import { isTemporary } from '../../../workspace/folders/pathRules'
 import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { CallEffects } from '../../registry/types'
 import { readCommands } from '../reading/readCommands'
 import type { ShellCommand } from '../reading/words/ShellCommand'
-import { fixedFolder, placesOf } from '../reading/words/ShellWord'
+import { placesOf } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
 import { isSandboxOn } from '../sandbox/sandbox'
+import { affectedEntries } from './affectedEntries'
 import { effectsOf } from './effectsOf'
 import { isReadOnlyCall } from './fileRules'
 
 /** Returns the effects of a command line, so that the affected files can be backed up before. */
-export function callEffects(line: string, { folder, workspace }: CommandPlace): CallEffects {
-  const commands = readCommands(line, folder)
-  const effects = commands.flatMap(effectsOf)
-  const places = effects.flatMap((effect) => ('places' in effect ? effect.places : []))
-  const named = places.flatMap((path) => fixedFolder(path) ?? [])
+export function callEffects(line: string, place: CommandPlace): CallEffects {
+  const commands = readCommands(line, place.folder)
+  const canWriteAnything = !onlyReads(commands) || (!isSandboxOn() && isComputed.test(line))
   return {
     ...NO_EFFECTS,
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],
-    named: [...new Set(named)].filter((path) => isNamedInside(workspace, path) || !isScratch(path)),
-    canWriteAnything: !onlyReads(commands) || (!isSandboxOn() && isComputed.test(line)),
-    isReadOnlyCommand: effects.length === 0 && commands.every(onlyDisplays),
+    ...(canWriteAnything && affectedEntries(line, place)),
+    canWriteAnything,
+    isReadOnlyCommand: commands.flatMap(effectsOf).length === 0 && commands.every(onlyDisplays),
     usesNetwork: true,
     mustRunInOrder: true,
   }
@@ -38,8 +35,6 @@ export const onlyHandlesFiles = (command: ShellCommand): boolean =>
 
 /** Matches text that the shell computes, which can contain commands in ways that nobody expects. */
 const isComputed = /[$`]|[<>]\(/
-
-const isScratch = (path: string): boolean => isTemporary(path) || /^\/(?:dev|proc)\//.test(path)
 
 const showsText = /^(?:cat|head|tail|less|more|bat|nl|[ef]?grep|rg|ag|g?sed|[gm]?awk|get-content|type)$/
 

@@ -143,6 +143,9 @@ export function isReadOnlyCall(name: string, args: readonly { text: string }[]):
   return readOnlyNames.has(name) && !(pattern && args.some(({ text }) => pattern.test(text)))
 }
 
+/** Whether the last argument is the target, which can be a folder to which the others are copied or moved. */
+export const isCopying = (name: string): boolean => fileRuleOf(name).writes === last
+
 /**
  * Whether the rule is a guess for an unknown program. If it has several operands, the last one is probably its
  * output; a single one could be anything.

@@ -4,8 +4,11 @@ import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { getAppRoot } from '../../../base/program/appFolders'
+import { SnapshotFolders } from '../../../workspace/snapshots/SnapshotFolders'
+import { usualLimits } from '../../../workspace/snapshots/limits'
 import { commandEnvironment } from '../launch/commandEnvironment'
 import { readCommands } from '../reading/readCommands'
+import { scriptReader } from '../reading/scriptFiles'
 import type { Command, CommandPlace } from '../types'
 import { findLoss } from './findLoss'
 
@@ -26,11 +29,13 @@ for (const path of [...files, 'thesis.docx', 'package-lock.json']) {
   mkdirSync(dirname(join(folder, path)), { recursive: true })
   writeFileSync(join(folder, path), 'x')
 }
-afterAll(() => rmSync(folder, { recursive: true }))
+const data = mkdtempSync(join(tmpdir(), 'copies-'))
+afterAll(() => [folder, data].forEach((path) => rmSync(path, { recursive: true })))
 const classify = (command: Command, place: Partial<CommandPlace> = {}) =>
   findLoss(readCommands(command, folder), { folder, workspace: folder, ...place })
 
-const canRestore = async () => true
+const snapshots = new SnapshotFolders(join(data, 'history'))
+const findUnkept: CommandPlace['findUnkept'] = async (folders, paths) => snapshots.findUnkept(folders, paths)
 
 /** Deletions of files that the user would miss need consent, however the command is written. */
 inShell.each([
@@ -88,6 +93,9 @@ inShell.each([
   'for d in src web; do rm -rf $d; done',
   'clean() { rm -rf src; }; clean',
   'echo $(rm -rf src)',
+  'echo $(( $(find src -delete -print | wc -l) + 1 ))',
+  'a=${b:$(rm -rf src)}',
+  'for ((i = $(rm -rf src); i < 3; i++)); do ls; done',
   "alias d='rm -rf'\nd src",
   'ls | xargs rm -rf',
   'ls web/api | head -2 | xargs -I{} rm web/api/{}',
@@ -111,6 +119,12 @@ inShell.each([
   'git push --force-with-lease origin main',
   'git push origin :old',
   'docker compose down -v',
+  'docker rm -f db',
+  'docker rm -f $(docker ps -aq)',
+  'npx sequelize-cli db:drop',
+  './manage.py flush --no-input',
+  'alembic downgrade base',
+  'dotnet ef database drop --force',
   'docker system prune -af',
   'git rm -rf src',
   'mv src tmp && rm -rf tmp',
@@ -178,12 +192,12 @@ inShell.each([
   'echo "rm -rf src"',
   'python3 -c "f = tempfile.NamedTemporaryFile(delete=False); os.remove(f.name)"',
   'python3 -c "fd, path = tempfile.mkstemp(); os.remove(path)"',
+  `python3 -c "items = glob.glob('*.docx'); items.remove('thesis.docx')"`,
   'grep -r "rm -rf" src',
   "cat > notes.md <<'END'\nrm -rf src\n`rm -rf src`\nEND",
   'mv dist/a.js a.js && rm -rf dist',
   'mv src/a.ts src/b.ts && mv src/* web && rmdir src',
   'git rm -r --cached src',
-  'docker rm -f $(docker ps -aq)',
   'docker run --rm image',
   'docker compose down && git push -u origin fix',
   'git checkout -b fix && git restore --staged .',
@@ -209,13 +223,13 @@ inShell.each<[string, string[], string]>([
     '会删除 web/api 里的一些文件，可以撤销',
   ],
 ])('lists what %s deletes, even if it can be restored', async (command, names, reason) => {
-  const loss = await classify(command, { canRestore })
+  const loss = await classify(command, { findUnkept })
   expect(loss).toMatchObject({ kind: 'confirm', reason, isUndoable: true })
   expect(loss?.kind === 'confirm' && loss.deletes?.map(({ name }) => name)).toEqual(names)
 })
 
 it('reports nothing as undoable if a part of the command can’t be undone', async () => {
-  const loss = await classify('rm thesis.docx && npm publish', { canRestore })
+  const loss = await classify('rm thesis.docx && npm publish', { findUnkept })
   expect(loss).toMatchObject({ isUndoable: false, deletes: [{ name: 'thesis.docx' }] })
   expect(loss?.reason).toMatch(/本机以外.*thesis\.docx/)
 })
@@ -225,7 +239,7 @@ it('lets a project’s own scripts delete what can be restored', async () => {
     path.endsWith('package.json') ? '{ "scripts": { "build": "rm -rf src && tsc" } }' : undefined
   const commands = readCommands('npm run build', folder, { readFile })
   const place = { folder, workspace: folder }
-  expect(await findLoss(commands, { ...place, canRestore })).toBeUndefined()
+  expect(await findLoss(commands, { ...place, findUnkept })).toBeUndefined()
   expect(await findLoss(commands, place)).toMatchObject({ kind: 'confirm', isUndoable: false })
 })
 
@@ -263,7 +277,7 @@ inShell.each([
   'robocopy src /opt/a /MIR',
   { program: 'node', args: [], code: "fs.appendFileSync(os.homedir() + '/a', 'x')" },
 ])('asks before %o changes files outside of the workspace', async (command) => {
-  expect(await classify(command, { canRestore })).toMatchObject({ kind: 'confirm' })
+  expect(await classify(command, { findUnkept })).toMatchObject({ kind: 'confirm' })
 })
 
 inShell.each([
@@ -271,7 +285,7 @@ inShell.each([
   ['cp -r a ~', false],
   ['echo x >> ~/.bashrc; git stash drop', false],
 ])('says whether everything that %s changes is backed up: %s', async (command, losesNothing) => {
-  const loss = await classify(command, { canRestore })
+  const loss = await classify(command, { findUnkept })
   expect([loss?.kind, loss]).toEqual(['confirm', expect.objectContaining({ losesNothing })])
 })
 
@@ -299,7 +313,7 @@ inShell.each([
   "at now <<< 'rm -rf ~/Documents'",
   'npm uninstall -g a',
 ])('asks before %s, which can’t be undone with a backup of files', async (command) => {
-  expect(await classify(command, { canRestore })).toMatchObject({ kind: 'confirm' })
+  expect(await classify(command, { findUnkept })).toMatchObject({ kind: 'confirm' })
 })
 
 inShell.each([
@@ -317,7 +331,7 @@ inShell.each([
   'rsync --help; git push --dry-run --force',
   { program: 'node', args: [], code: "fs.writeFileSync('a', fs.readFileSync(os.homedir() + '/a')); run(x)" },
 ])('runs %o without asking if the workspace is backed up', async (command) => {
-  expect(await classify(command, { canRestore })).toBeUndefined()
+  expect(await classify(command, { findUnkept })).toBeUndefined()
 })
 
 it('asks before deleting files without a backup, unless the task has created them', async () => {
@@ -328,7 +342,7 @@ it('asks before deleting files without a backup, unless the task has created the
   for (const path of ['data/film.mov', 'bin/tool.sh', 'app/App.csproj', 'app/bin/a.dll', 'lib/.git/HEAD'])
     writeFileSync(join(project, path), 'x')
   truncateSync(join(project, 'data/film.mov'), 60_000_000)
-  const place = { folder: project, workspace: project, canRestore }
+  const place = { folder: project, workspace: project, findUnkept }
   const judge = (command: string, more: Partial<CommandPlace> = {}) =>
     findLoss(readCommands(command, project), { ...place, ...more })
   for (const command of [
@@ -354,6 +368,54 @@ it('asks before deleting files without a backup, unless the task has created the
   expect(await judge('rm -rf data lib', { earlierCalls: edits })).toMatchObject({ kind: 'confirm' })
   const commands = [{ ...earlierCalls[0]!, changedFiles, addedFiles: changedFiles }]
   expect(await judge('rm -rf data lib', { earlierCalls: commands })).toBeUndefined()
+})
+
+it('asks before overwriting files without a copy in a folder that is too large', async () => {
+  const project = join(folder, 'large')
+  const outside = join(data, 'large')
+  mkdirSync(join(project, 'photos'), { recursive: true })
+  const names = ['thesis.docx', 'own.py', 'photos/1.jpg', 'photos/2.jpg', 'photos/3.jpg']
+  for (const name of names) writeFileSync(join(project, name), 'x'.repeat(name.length))
+  writeFileSync(join(project, 'own.py'), 'for f in sys.argv: open(f, "w")')
+  const limits = { ...usualLimits, folderFiles: 4 }
+  const large = new SnapshotFolders(outside, limits)
+  const place: CommandPlace = {
+    ...{ folder: project, workspace: project },
+    findUnkept: async (folders, paths) => large.findUnkept(folders, paths),
+  }
+  const judge = (command: string, more: Partial<CommandPlace> = {}) =>
+    findLoss(readCommands(command, project, { readFile: scriptReader(place) }), { ...place, ...more })
+  for (const command of [
+    ...['echo x > thesis.docx', 'cp own.py thesis.docx', 'sed -i s/x/y/ photos/*.jpg', 'echo x > new.md'],
+    ...['python3 own.py a', 'npm test > log.txt', `python3 -c "open('thesis.docx', 'w')"`],
+  ])
+    expect([command, await judge(command)]).toEqual([command, undefined])
+  const script = `python3 -c "for f in os.listdir('.'): open(f, 'w')"`
+  const question = await judge(script)
+  expect(question).toMatchObject({ kind: 'confirm', permits: { overwrites: [project] } })
+  const permissions = { reads: [], changes: [], hosts: [], overwrites: [project] }
+  expect(await judge(script, { permissions })).toBeUndefined()
+  writeFileSync(join(project, 'film.mp4'), Buffer.alloc(60_000_000))
+  expect(await judge('echo > film.mp4')).toMatchObject({ reason: expect.stringContaining('film.mp4') })
+})
+
+it('deletes databases and containers without asking if the task has created them', async () => {
+  const ran = (command: string, result = '') => ({
+    ...{ timestamp: 0, duration: 0, success: true },
+    ...{ args: { command }, result },
+  })
+  const earlierCalls = [
+    ran('docker run -d --name test-db postgres'),
+    ran('docker run -d redis', '4f5e6a7b8c9d'),
+    ran('createdb shop_test'),
+    ran('npx sequelize-cli db:create'),
+  ]
+  const judge = (command: string) => classify(command, { earlierCalls })
+  for (const command of ['docker rm -f test-db', 'docker rm 4f5e6a7b8c9d', 'dropdb shop_test'])
+    expect([command, await judge(command)]).toEqual([command, undefined])
+  expect(await judge('npx sequelize-cli db:drop')).toBeUndefined()
+  for (const command of ['docker rm -f db', 'docker rm -f test-db db', 'dropdb shop', 'rails db:drop'])
+    expect([command, await judge(command)]).toMatchObject([command, { kind: 'confirm' }])
 })
 
 it('asks before ending a process that wasn’t started by a command', async () => {

@@ -1,8 +1,8 @@
 import { basename, dirname, join, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
-import { entryAt } from '../../../base/files/fileEntry'
+import { entryAt, isFile } from '../../../base/files/fileEntry'
 import { globMatcher } from '../../../base/text/glob'
-import { isSubPath, realPathOf, shortPath } from '../../../base/files/paths'
+import { isNamedInside, isSubPath, realPathOf, shortPath } from '../../../base/files/paths'
 import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
@@ -10,9 +10,11 @@ import { consentToDelete, nameInFolder } from '../../registry/consentToDelete'
 import { createdByTask } from '../../registry/createdByTask'
 import type { ConsentRequest, Deletion } from '../../registry/types'
 import type { Effect, FileEffect, GitEffect, LastingEffect, LastingKind } from '../effects/Effect'
+import { entriesAt, entriesOf } from '../effects/affectedEntries'
 import { effectsOf } from '../effects/effectsOf'
-import { createsFolder } from '../effects/fileEffects'
-import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { createsFolder, redirectEffects } from '../effects/fileEffects'
+import { readCommands } from '../reading/readCommands'
+import { commandLine, isOwnScript, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
@@ -20,6 +22,7 @@ import { dropsCommits, filesAffectedByGit, isTracked } from './filesInGit'
 import { findMissed } from './findMissed'
 import { findForeignProcess } from './findForeignProcess'
 import { isGenerated } from './isGenerated'
+import { UnkeptFiles } from './UnkeptFiles'
 
 /** "confirm" needs the user's consent, "block" is never allowed. */
 type Loss =
@@ -32,6 +35,8 @@ type Loss =
 type Finding =
   | Loss
   | { kind: 'deletion'; deletes: Deletion[] }
+  /** Files without a copy are overwritten. `among` is set if it is only known at runtime which ones in this folder. */
+  | { kind: 'overwriting'; files: string[]; among?: string }
   /** Something outside of the task's folders is created or changed. The path of a new folder ends with "/". */
   | { kind: 'outside'; path: string }
 
@@ -54,10 +59,11 @@ export async function findLoss(
   commands: readonly ShellCommand[],
   place: CommandPlace,
 ): Promise<Loss | undefined> {
-  const judge = new LossJudge(place)
+  const judge = new LossJudge(place, commands)
   let doubt: Loss | undefined
   const deletes = new Map<string, Deletion>()
   const outside = new Set<string>()
+  const overwritten: Overwriting[] = []
   for (const call of commands) {
     const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
     for (const effect of effectsOf(call)) {
@@ -66,9 +72,14 @@ export async function findLoss(
         if (finding?.kind === 'block') return finding
         if (finding?.kind === 'deletion') for (const each of finding.deletes) deletes.set(each.name, each)
         else if (finding?.kind === 'outside') outside.add(finding.path)
+        else if (finding?.kind === 'overwriting') overwritten.push(finding)
         else doubt ??= finding
       }
     }
+  }
+  if (overwritten.length > 0) {
+    const change = overwritingText(overwritten, place.workspace)
+    doubt = confirm(doubt ? `${doubt.reason}；${change}` : change)
   }
   if (outside.size > 0) {
     const names = [...outside].map((path) => shortPath(path).replaceAll(unknownPart, '…'))
@@ -78,11 +89,29 @@ export async function findLoss(
   }
   const gone = [...deletes.values()].filter(({ path, isPart }) => !isPart && judge.isOutside(path))
   const changes = [...outside, ...gone.map(({ path }) => path)].filter((path) => fixedFolder(path) === path)
-  const permits = changes.length > 0 ? { permits: { changes } } : {}
+  const overwrites = overwritten.flatMap(({ files, among }) => among ?? files)
+  const permitted = {
+    ...(changes.length > 0 && { changes }),
+    ...(overwrites.length > 0 && { overwrites }),
+  }
+  const permits = Object.keys(permitted).length > 0 ? { permits: permitted } : {}
   if (deletes.size === 0) return doubt && { ...doubt, ...permits }
   const deletion = { ...consentToDelete([...deletes.values()]), ...permits }
   if (!doubt) return { kind: 'confirm', ...deletion }
   return { ...deletion, kind: 'confirm', reason: `${doubt.reason}；${deletion.reason}`, isUndoable: false }
+}
+
+type Overwriting = Extract<Finding, { kind: 'overwriting' }>
+
+function overwritingText(all: readonly Overwriting[], workspace: string): string {
+  const isKnown = all.every(({ among }) => among === undefined)
+  const files = [...new Set(all.flatMap((each) => each.files))]
+  const [first = ''] = files
+  const name = files.every(isFile) ? ` ${nameInFolder(first, workspace)} ` : '这里的文件'
+  const what = files.length > 1 ? `${name}等 ${files.length} 个文件` : name
+  return isKnown
+    ? `命令会改写${what.trimEnd()}，没有备份，不能撤销`
+    : `命令会改写哪些文件，要到运行时才能确定，而${what}没有备份；允许之后，这个对话里不再询问`
 }
 
 /** Whether a path outside of the task's folders is backed up before a command changes it. Folders aren't. */
@@ -103,11 +132,15 @@ class LossJudge {
   private isTrackingChanged = false
   /** The current branch at this point of the command line. */
   private branch = 'HEAD'
-  private filesKept: Promise<boolean> | undefined
+  private readonly unkept: UnkeptFiles
   private readonly isMadeByTask: ReturnType<typeof createdByTask>
 
-  constructor(private readonly place: CommandPlace) {
+  constructor(
+    private readonly place: CommandPlace,
+    private readonly commands: readonly ShellCommand[],
+  ) {
     this.isMadeByTask = createdByTask(place)
+    this.unkept = new UnkeptFiles(place, () => this.namedEntries())
   }
 
   /**
@@ -116,11 +149,11 @@ class LossJudge {
    */
   judgeRemote(effect: Effect, call: ShellCommand): Loss | undefined {
     if (call.wrappers.includes('ssh')) return confirm(reasons.remote)
-    return isLasting(effect) ? confirm(reasons[effect.kind]) : undefined
+    return isLasting(effect) && !this.hasCreated(effect, call) ? confirm(reasons[effect.kind]) : undefined
   }
 
   async judgeLocal(effect: Effect, call: ShellCommand): Promise<(Finding | undefined)[]> {
-    if (isLasting(effect)) return [confirm(reasons[effect.kind])]
+    if (isLasting(effect)) return this.hasCreated(effect, call) ? [] : [confirm(reasons[effect.kind])]
     if (effect.kind === 'process') {
       const found = await findForeignProcess(effect)
       return found === undefined ? [] : [confirm(`命令会结束不是由任务启动的进程（${found}）`)]
@@ -130,6 +163,26 @@ class LossJudge {
       return (await Promise.all(found)).flat()
     }
     return this.judgeFiles(effect, call)
+  }
+
+  /** Whether the task itself has created the database or container that a call deletes. */
+  private hasCreated({ kind }: LastingEffect, { name, args }: ShellCommand): boolean {
+    if (kind !== 'database' && kind !== 'container') return false
+    const words = args.map(({ text }) => text).filter((text) => !text.startsWith('-'))
+    const names = words.slice(words.findLastIndex((word) => /drop|reset|^(?:rm|remove)$/.test(word)) + 1)
+    const { earlierCalls = [], folder } = this.place
+    return earlierCalls.some(({ args: given, result = '', success }) => {
+      if (!success || typeof given?.command !== 'string' || /exist/i.test(result)) return false
+      const creation = readCommands(given.command, folder).find(
+        (call) =>
+          [call.name, ...call.args.map(({ text }) => text)].some((word) => creates.test(word)) &&
+          (names.length > 0 || call.name === name),
+      )
+      return (
+        creation &&
+        names.every((each) => creation.args.some(({ text }) => text === each) || result.includes(each))
+      )
+    })
   }
 
   private async judgeGit(
@@ -150,15 +203,16 @@ class LossJudge {
       }
     }
     const { deleted, changed } = await filesAffectedByGit(effect, folder, this.isTrackingChanged)
-    const change = (kind: 'delete' | 'write', paths: string[]) => {
+    const change = (kind: 'delete' | 'change', paths: string[]) => {
       const target = plainWord(commandLine(call))
       return paths.length > 0 ? this.judgeFiles({ kind, target, places: paths, isRecursive: true }, call) : []
     }
-    const isLost = changed.length > 0 && !(await this.areFilesKept())
+    const isKept =
+      changed.length > 0 ? await this.unkept.keptTest([this.place.workspace, ...changed]) : isFile
     const deletions = await change('delete', deleted)
     return [
-      ...(isLost ? [confirm('git 命令会丢弃尚未提交的修改')] : []),
-      ...(await change('write', changed)),
+      ...(changed.every(isKept) ? [] : [confirm('git 命令会丢弃尚未提交的修改')]),
+      ...(await change('change', changed)),
       // Restoring files is meant to discard changes, so consent is only needed for files without a backup.
       ...(effect.kind === 'clean' ? deletions : deletions.filter(isPermanentLoss)),
     ]
@@ -188,9 +242,10 @@ class LossJudge {
 
   private async judgePath(
     path: string,
-    { kind, isRecursive = false }: FileEffect,
+    effect: FileEffect,
     call: ShellCommand,
   ): Promise<Finding | undefined> {
+    const { kind, isRecursive = false } = effect
     const folder = fixedFolder(path)!
     // Deleting everything in a folder counts as deleting the folder.
     const isWhole = folder === path || /^[*.?]+$/.test(basename(path))
@@ -204,23 +259,25 @@ class LossJudge {
     if (root === undefined && isTemporary(kind === 'write' ? join(path, 'file') : path)) return undefined
     if (kind === 'delete') {
       const places = [path, ...this.sourcesOf(path, isRecursive)]
-      const found = await Promise.all(places.map((path) => this.deletionsAt(path, isRecursive)))
+      const found = await Promise.all(places.map((path) => this.deletionsAt(path, isRecursive, call)))
       const deletes = found.flat()
       // Files that the project's own build scripts delete were created by a build, unless git tracks them.
       const isBuilt = isOwnScript(call) && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
       return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
-    if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
+    if (root !== undefined) return kind === 'write' ? this.overwriting(path, effect, call) : undefined
     if (this.place.permissions?.changes.includes(path)) return undefined // the user has allowed it before
     const isFolder = createsFolder(call) && !path.endsWith('/')
     return { kind: 'outside', path: isFolder ? `${path}/` : path }
   }
 
-  private async deletionsAt(path: string, isRecursive: boolean): Promise<Deletion[]> {
+  private async deletionsAt(path: string, isRecursive: boolean, call: ShellCommand): Promise<Deletion[]> {
     const root = this.rootOfEntry(path)
-    const isKept = root !== undefined && (await this.areFilesKept())
     const found = entryAt(path)
     if (found?.isDirectory() && !isRecursive) return [] // the command fails unless the folder is empty
+    // In a very large folder, only the files that a command names itself can be restored.
+    const entries = call.name === 'git' ? [this.place.workspace, path] : entriesAt(path)
+    const isKept = root === undefined ? () => false : await this.unkept.keptTest(entries)
     let isSeen = false
     const missed = await findMissed({
       path,
@@ -231,7 +288,7 @@ class LossJudge {
         if (this.isMadeByTask(path, stats)) return 'none'
         if (root === undefined || isExcludedFromBackups(path, root)) return 'lost'
         if (stats.isDirectory()) return 'none'
-        return isKept && stats.size <= usualLimits.fileBytes ? 'kept' : 'lost'
+        return isKept(path) ? 'kept' : 'lost'
       },
     })
     // A path outside that isn't found could still exist, because it isn't readable or is created later.
@@ -258,12 +315,60 @@ class LossJudge {
     return { path: folder, name: `${where}里的${which}`, isPart: true, ...more }
   }
 
-  /** Returns a question if a file is overwritten that is too large for a backup. */
-  private overwriting(path: string): Loss | undefined {
-    const found = entryAt(path)
-    if (!found?.isFile() || found.size <= usualLimits.fileBytes || this.isMadeByTask(path, found))
-      return undefined
-    return confirm(`命令会改写 ${path}，它太大，没有备份`)
+  /** Returns a question if files are overwritten that have no copy. */
+  private async overwriting(
+    path: string,
+    effect: FileEffect,
+    call: ShellCommand,
+  ): Promise<Overwriting | undefined> {
+    const { workspace, permissions, findUnkept } = this.place
+    const isFixed = fixedFolder(path) === path
+    // A name that contains the date, for example, is a new one.
+    const isNewName = !isFixed && !path.includes(unknownPart) && !/[*?[]/.test(effect.target.raw)
+    if (!findUnkept || isNewName || (!isFixed && !this.isWrittenByAgent(call))) return undefined
+    const entries = entriesOf({ ...effect, places: [path] }, call)
+    const allowed = permissions?.overwrites ?? []
+    const lost = (await this.unkept.at(isFixed ? entries.filter(isFile) : entries)).filter((file) => {
+      const found = entryAt(file)
+      return (
+        found &&
+        !allowed.some((place) => isNamedInside(place, file)) &&
+        (found.isDirectory() || canMatch(path, file)) &&
+        !this.isMadeByTask(file, found) &&
+        !isGenerated(file, workspace)
+      )
+    })
+    const isKnown = lost.every(isFile) && !path.includes(unknownPart)
+    if (lost.length === 0) return undefined
+    return { kind: 'overwriting', files: lost, ...(!isKnown && { among: fixedFolder(path) }) }
+  }
+
+  /**
+   * Whether the command line or a script that the task has written contains a call, not a script of the project. Only then
+   * it isn't known what the call does.
+   */
+  private isWrittenByAgent(call: ShellCommand): boolean {
+    const { scriptFile } = call
+    if (isOwnScript(call)) return false
+    const found = scriptFile === undefined ? undefined : entryAt(scriptFile)
+    if (!found) return true
+    const { earlierCalls = [] } = this.place
+    return (
+      this.isMadeByTask(scriptFile!, found) ||
+      earlierCalls.some(({ changedFiles }) => changedFiles?.includes(scriptFile!)) ||
+      this.commands.some((call) => redirectEffects(call).some(({ places }) => places.includes(scriptFile!)))
+    )
+  }
+
+  /** Returns the existing files and folders in the task's folders that the command would change, except generated ones. */
+  private namedEntries(): string[] {
+    const entries = this.commands.flatMap((call) =>
+      effectsOf(call).flatMap((effect) => ('places' in effect ? entriesOf(effect, call) : [])),
+    )
+    return entries.filter((path) => {
+      const root = this.rootOf(path)
+      return root !== undefined && root !== path && entryAt(path) && !isGenerated(path, root)
+    })
   }
 
   isOutside(path: string): boolean {
@@ -283,11 +388,6 @@ class LossJudge {
   private rootOfEntry(path: string): string | undefined {
     const folder = fixedFolder(path) ?? '/'
     return (folder === path ? this.rootOf(dirname(path)) : undefined) ?? this.rootOf(folder)
-  }
-
-  private areFilesKept(): Promise<boolean> {
-    const { workspace, allowedPaths = [], canRestore = async () => false } = this.place
-    return (this.filesKept ??= canRestore([workspace, ...allowedPaths]))
   }
 
   /** Returns the original paths of files that the command line has moved to a path or, if recursive, below it. */
@@ -315,10 +415,14 @@ class LossJudge {
   }
 }
 
-/** Whether a call comes from the project's own scripts, such as package scripts or makefiles. */
-function isOwnScript({ isInScript = false, wrappers }: ShellCommand): boolean {
-  return isInScript && wrappers.some((name) => /^(?:npm|pnpm|yarn|bun|g?make)$/.test(name))
+/** Whether a path that is only known in parts can be that of a file. */
+function canMatch(path: string, file: string): boolean {
+  const end = Math.max(...['*', '?', ']', unknownPart].map((mark) => path.lastIndexOf(mark)))
+  return file.endsWith(path.slice(end + 1))
 }
+
+/** Words with which programs create databases and containers. */
+const creates = /creat|^(?:run|up)$/
 
 const harmlessDevice =
   /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|pts\/\d+|(?:shm|tcp|udp)\/.*)$/

@@ -3,12 +3,14 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { SnapshotFolders } from '../../../workspace/snapshots/SnapshotFolders'
 import { readCommands } from '../reading/readCommands'
 import type { CommandPlace } from '../types'
 import { findLoss } from './findLoss'
 
 const folder = mkdtempSync(join(tmpdir(), 'repository-'))
-afterAll(() => rmSync(folder, { recursive: true }))
+const data = mkdtempSync(join(tmpdir(), 'copies-'))
+afterAll(() => [folder, data].forEach((path) => rmSync(path, { recursive: true })))
 const at = (path: string) => join(folder, path)
 const git = (...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a', ...args], { cwd: folder })
@@ -30,11 +32,13 @@ write('src/a.ts', 'new "1".txt', 'photos/一.jpg', '.env', 'staged.txt')
 git('add', 'staged.txt')
 writeFileSync(at('src/a.ts'), 'changed')
 
+const snapshots = new SnapshotFolders(join(data, 'history'))
+const findUnkept: CommandPlace['findUnkept'] = async (folders, paths) => snapshots.findUnkept(folders, paths)
 const judge = (command: string, place: Partial<CommandPlace> = {}) =>
   findLoss(readCommands(command, folder), {
     folder,
     workspace: folder,
-    canRestore: async () => true,
+    findUnkept,
     ...place,
   })
 
@@ -85,7 +89,7 @@ it.each([
 
 it('asks before discarding changes without a backup', async () => {
   const discard = 'git checkout -- src'
-  expect(await judge(discard, { canRestore: undefined })).toMatchObject({ kind: 'confirm' })
+  expect(await judge(discard, { findUnkept: undefined })).toMatchObject({ kind: 'confirm' })
   truncateSync(at('src/a.ts'), 60_000_000)
   expect(await judge(discard)).toMatchObject({ kind: 'confirm' })
   expect(await judge('git checkout -- a.txt')).toBeUndefined()
@@ -96,7 +100,7 @@ it('asks before discarding changes without a backup', async () => {
 it('asks before a project’s own script deletes tracked files', async () => {
   const scripts = { build: 'rm -rf photos && mkdir photos', wipe: 'rm -rf a.txt' }
   const readFile = (path: string) => (path.endsWith('package.json') ? JSON.stringify({ scripts }) : undefined)
-  const place = { folder, workspace: folder, canRestore: async () => true }
+  const place = { folder, workspace: folder, findUnkept }
   const run = (name: string) => findLoss(readCommands(`npm run ${name}`, folder, { readFile }), place)
   expect(await run('build')).toBeUndefined()
   expect(await run('wipe')).toMatchObject({ reason: '会删除 a.txt，可以撤销' })

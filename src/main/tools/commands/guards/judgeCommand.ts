@@ -1,10 +1,8 @@
-import { tmpdir } from 'node:os'
-import { entryAt, isFolder } from '../../../base/files/fileEntry'
-import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { isFolder } from '../../../base/files/fileEntry'
 import type { ConsentRequest } from '../../registry/types'
 import { scaffolderHint } from '../launch/scaffolders'
-import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
+import { scriptReader } from '../reading/scriptFiles'
 import { findNeededAccess } from '../sandbox/findNeededAccess'
 import type { Refused } from '../commandOutcome'
 import type { Command, CommandPlace } from '../types'
@@ -61,7 +59,13 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
   if (!loss) return { ...needs, kind: 'ask', losesNothing: true }
   const changes = [...(loss.permits?.changes ?? []), ...(needs.permits?.changes ?? [])]
   const reason = `${loss.reason}；${needs.reason}`
-  return { ...loss, kind: 'ask', reason, permits: { ...needs.permits, changes }, isUndoable: false }
+  return {
+    ...loss,
+    kind: 'ask',
+    reason,
+    permits: { ...loss.permits, ...needs.permits, changes },
+    isUndoable: false,
+  }
 }
 
 /**
@@ -79,23 +83,6 @@ export function consentTo(command: Command, { folder }: CommandPlace, question: 
     typeof command === 'string' ? command : (command.code ?? [command.program, ...command.args].join(' '))
   const { reason, deletes, permits, isUndoable, losesNothing } = question
   return { reason, deletes, permits, isUndoable, losesNothing, subject, folder }
-}
-
-const maxScriptBytes = 300_000
-
-/**
- * Returns a function that reads the scripts in the task's folders and temporary folders. Installed packages aren't
- * read.
- */
-export function scriptReader({ workspace, allowedPaths }: CommandPlace) {
-  return (path: string): string | undefined => {
-    const isReadable = isPathAllowed(path, workspace, allowedPaths) || isPathAllowed(path, tmpdir())
-    if (!isReadable || /[\\/](?:node_modules|\.venv|site-packages)[\\/]/.test(path)) return undefined
-    const found = entryAt(path)
-    if (!found?.isFile() || found.size > maxScriptBytes) return undefined
-    const text = readTextOf(path)
-    return text.includes('\0') ? undefined : text
-  }
 }
 
 function checkHardRules(line: string): string | undefined {

@@ -2,7 +2,7 @@ import { mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import type { Command } from '../types'
+import type { Command, CommandPlace } from '../types'
 import { judgeCommand } from './judgeCommand'
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'project-')))
@@ -20,8 +20,9 @@ const files = {
 }
 for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
 const node = (code: string): Command => ({ program: 'node', args: [], code })
+const findUnkept: CommandPlace['findUnkept'] = async (_folders, paths) => paths.map(() => [])
 const judge = (command: Command) =>
-  judgeCommand(command, { folder, workspace: folder, canRestore: async () => true }).then(({ kind }) => kind)
+  judgeCommand(command, { folder, workspace: folder, findUnkept }).then(({ kind }) => kind)
 
 it.each<[Command]>([
   ["git -c alias.x='!rm -rf ~/Documents' x"],

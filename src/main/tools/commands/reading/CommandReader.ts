@@ -79,7 +79,8 @@ export class CommandReader implements CallReader {
   /** Analyzes a program that is started without a shell. */
   readProgramCall({ program, args, code }: ProgramCall, context: ReadingContext): void {
     const name = programName(program)
-    this.addCall({ name, args: args.map((text) => plainWord(text)), redirects: [] }, context)
+    const call = { name, args: args.map((text) => plainWord(text)), redirects: [] }
+    this.addCall(call, context).code = code
     const language = languageOf(name)
     if (code && language) this.readCode(code, language, nestedContext(context, name))
   }
@@ -139,7 +140,7 @@ export class CommandReader implements CallReader {
     const code = script?.kind === 'text' ? script.text : ''
     const isFilled = args.some(({ text, isPattern }) => isPattern && code.includes(text))
     if (isFilled && hasNamesWithCode(here.scope.folders)) command.runsUnknownText = true
-    if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true
+    if (!this.readCodeOf(name, args, here, command)) command.runsUnknownText = true
     const tests = testFilesOf(name, args, here.scope.folders[0])
     if (tests.length > 0) {
       const language = tests[0]!.endsWith('.py') ? 'python' : 'script'
@@ -220,6 +221,7 @@ export class CommandReader implements CallReader {
     const isFile = given.kind === 'file'
     this.read(text, given.dialect, {
       ...next,
+      scriptFile: isFile ? placesOf(given.file, context.scope.folders)[0] : next.scriptFile,
       isInScript: context.isInScript || isFile,
       isInFile: context.isInFile || isFile,
     })
@@ -227,20 +229,27 @@ export class CommandReader implements CallReader {
   }
 
   /** Returns false if the code is only known at runtime. */
-  private readCodeOf(name: string, args: ShellWord[], context: ReadingContext): boolean {
+  private readCodeOf(
+    name: string,
+    args: ShellWord[],
+    context: ReadingContext,
+    command?: ShellCommand,
+  ): boolean {
     const code = codeOf(name, args)
     if (!code || context.depth > maxDepth) return true
     const text = code.file ? this.textIn(code.file, context) : code.isInput ? context.input?.text : code.text
     const file = code.file && placesOf(code.file, context.scope.folders)[0]
     if (text?.startsWith(unknownPart)) return false
     const next = nestedContext(context, name)
-    if (text)
-      this.readCode(
-        text,
-        code.language,
-        { ...next, isInFile: next.isInFile || Boolean(file) },
-        file && dirname(file),
-      )
+    if (!text) return true
+    if (command) command.code = text
+    const { isInFile, scriptFile } = next
+    this.readCode(
+      text,
+      code.language,
+      { ...next, isInFile: isInFile || Boolean(file), scriptFile: file ?? scriptFile },
+      file && dirname(file),
+    )
     return true
   }
 
@@ -283,11 +292,15 @@ export class CommandReader implements CallReader {
     call: Pick<ShellCommand, 'name' | 'args' | 'redirects'>,
     context: ReadingContext,
   ): ShellCommand {
-    const { wrappers, isOuter, isInScript, scope } = context
+    const { wrappers, isOuter, isInScript, scriptFile, scope } = context
     const input = context.input?.text
     const where = { wrappers: [...wrappers], folders: scope.folders, input, isOuter, isInScript }
     const { proxies } = scope
-    const command: ShellCommand = { ...call, ...where, ...(proxies.length > 0 && { proxies }) }
+    const command: ShellCommand = {
+      ...{ ...call, ...where },
+      ...(scriptFile !== undefined && { scriptFile }),
+      ...(proxies.length > 0 && { proxies }),
+    }
     // A line with that many calls could hide something after them.
     if (this.commands.length === maxCalls) command.runsUnknownText = true
     this.commands.push(command)

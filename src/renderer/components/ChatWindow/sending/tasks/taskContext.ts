@@ -26,7 +26,7 @@ export async function taskContext(
   length: number,
   files?: ChatAttachment[],
 ): Promise<TaskRequestContext> {
-  const { id, workspacePath, approvesPlans, allowedHosts, allowedTools } = conversation
+  const { id, workspacePath, approvesPlans, allowedHosts, allowedTools, allowedOverwrites } = conversation
   const room = Math.min(MAX_ATTACHED, length / 3)
   const messages = await allBefore(conversation)
   return {
@@ -35,6 +35,7 @@ export async function taskContext(
     approvesPlans,
     allowedHosts,
     allowedTools,
+    allowedOverwrites,
     earlierMessages: messages.flatMap((message) => toEarlierMessages(message, room)),
     ...filesForAgent(files, filesSinceLastTask(messages), room),
   }

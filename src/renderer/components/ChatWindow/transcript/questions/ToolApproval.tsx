@@ -109,14 +109,19 @@ function useApprovalAnswer(approval: PendingToolApproval, automation: Automation
 }
 
 /** Stores what the user has allowed for the rest of the conversation; the hosts also for its automation. */
-function keepPermissions({ taskId, hosts = [], allowableTool }: PendingToolApproval, forAll = false): void {
+function keepPermissions(
+  { taskId, hosts = [], overwrites = [], allowableTool }: PendingToolApproval,
+  forAll = false,
+): void {
   const tools = forAll && allowableTool ? [allowableTool] : []
   const { conversationId } = taskById(taskId) ?? {}
-  if (!conversationId || hosts.length + tools.length === 0) return
-  changeConversation(conversationId, ({ allowedHosts = [], allowedTools = [], ...conversation }) => ({
+  if (!conversationId || hosts.length + tools.length + overwrites.length === 0) return
+  const joined = (allowed: string[] = [], more: string[]) => [...new Set([...allowed, ...more])]
+  changeConversation(conversationId, (conversation) => ({
     ...conversation,
-    allowedHosts: [...new Set([...allowedHosts, ...hosts])],
-    allowedTools: [...new Set([...allowedTools, ...tools])],
+    allowedHosts: joined(conversation.allowedHosts, hosts),
+    allowedTools: joined(conversation.allowedTools, tools),
+    allowedOverwrites: joined(conversation.allowedOverwrites, overwrites),
   }))
   if (hosts.length > 0) automationScheduler.allowHosts(conversationId, hosts)
 }

@@ -1,0 +1,93 @@
+import { readdirSync } from 'node:fs'
+import { basename, join, relative, sep } from 'node:path'
+import { isFile, isFolder } from '../../../base/files/fileEntry'
+import { isNamedInside } from '../../../base/files/paths'
+import { globMatcher } from '../../../base/text/glob'
+import { isTemporary } from '../../../workspace/folders/pathRules'
+import type { CallEffects } from '../../registry/types'
+import { languageOf, readCodeTokens } from '../reading/code/codeTokens'
+import { readCommands } from '../reading/readCommands'
+import { scriptReader } from '../reading/scriptFiles'
+import { isOwnScript, type ShellCommand } from '../reading/words/ShellCommand'
+import { fixedFolder, placesOf, plainWord, unknownPart, type ShellWord } from '../reading/words/ShellWord'
+import type { Command, CommandPlace } from '../types'
+import type { FileEffect } from './Effect'
+import { effectsOf } from './effectsOf'
+import { isCopying, isReadOnlyCall } from './fileRules'
+
+const maxEntries = 20_000
+
+/**
+ * Returns the files and folders that a command may change or delete, as far as it names them, also in the scripts that it
+ * runs. Patterns are expanded. If names are only known at runtime, the folder that contains them is returned.
+ */
+export function affectedEntries(
+  command: Command,
+  place: CommandPlace,
+): Required<Pick<CallEffects, 'named' | 'removes'>> {
+  const { folder, workspace, allowedPaths = [] } = place
+  const commands = readCommands(command, folder, { readFile: scriptReader(place) })
+  const changes = commands.flatMap((call) =>
+    effectsOf(call).flatMap((effect) =>
+      'places' in effect ? entriesOf(effect, call).map((path) => ({ path, effect, call })) : [],
+    ),
+  )
+  const isInside = (path: string) => [workspace, ...allowedPaths].some((each) => isNamedInside(each, path))
+  const changed = changes.map(({ path }) => path).filter((path) => isInside(path) || !isScratch(path))
+  const removed = changes.filter(({ effect, call }) => effect.kind === 'delete' && !isOwnScript(call))
+  return {
+    named: [...new Set([...changed, ...commands.flatMap(mentionedFiles).filter(isInside)])],
+    removes: [...new Set(removed.map(({ path }) => path).filter(isInside))],
+  }
+}
+
+/** Returns the entries that an effect changes. Copying to an existing folder only replaces entries of the same name. */
+export function entriesOf({ kind, places }: FileEffect, { name, args, folders }: ShellCommand): string[] {
+  return places.flatMap(entriesAt).flatMap((path) => {
+    if (kind !== 'write' || !isCopying(name) || !isFolder(path)) return [path]
+    const sources = args.flatMap((word) => placesOf(word, folders)).flatMap(entriesAt)
+    return sources.filter((source) => source !== path).map((source) => join(path, basename(source)))
+  })
+}
+
+/** Expands a path with patterns to the existing entries. */
+export function entriesAt(path: string): string[] {
+  const start = fixedFolder(path)
+  if (start === undefined || start === path) return [path]
+  const names = relative(start, path).split(sep)
+  if (path.includes(unknownPart) || names.includes('**')) return [start]
+  return names.reduce(
+    (found, name) => {
+      const isMatch = globMatcher(name.replace(/\[[^\]]*\]/g, '?'))
+      const isShown = (entry: string) => !entry.startsWith('.') || name.startsWith('.')
+      return found
+        .flatMap((folder) =>
+          namesIn(folder).flatMap((entry) => (isShown(entry) && isMatch(entry) ? join(folder, entry) : [])),
+        )
+        .slice(0, maxEntries)
+    },
+    [start],
+  )
+}
+
+/** Returns the files in the arguments of a program, and in the texts of the code that it runs. It may change any of them. */
+function mentionedFiles({ name, args, folders, code }: ShellCommand): string[] {
+  if (name === 'git' || isReadOnlyCall(name, args)) return []
+  const language = languageOf(name)
+  const tokens = code && language ? readCodeTokens(code, language) : []
+  const texts = tokens.flatMap(({ kind, text }) =>
+    kind === 'text' && text.length < 200 ? plainWord(text) : [],
+  )
+  const isName = ({ isUnknown, isPattern }: ShellWord) => !isUnknown && !isPattern
+  return [...args, ...texts].filter(isName).flatMap((word) => placesOf(word, folders).filter(isFile))
+}
+
+const isScratch = (path: string): boolean => isTemporary(path) || /^\/(?:dev|proc)\//.test(path)
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return [] // a file, or a folder without permission
+  }
+}

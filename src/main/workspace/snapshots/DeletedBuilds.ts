@@ -1,0 +1,144 @@
+import { randomBytes } from 'node:crypto'
+import {
+  constants,
+  copyFileSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  rmdirSync,
+  symlinkSync,
+} from 'node:fs'
+import { basename, dirname, join, relative, sep } from 'node:path'
+import { entryAt } from '../../base/files/fileEntry'
+import { entryPathOf, isNamedInside } from '../../base/files/paths'
+import { bytesOf, pathOf } from './bytePaths'
+import { copiesIn } from './CopyStore'
+import { isInLeftOut, mayHoldOwnFiles } from './leftOut'
+import type { Change, KeptBuild } from './snapshot'
+import { walkFolder } from './walkFolder'
+
+const maxFiles = 50_000
+
+/**
+ * Keeps the build results that a command deletes, because users also put files of their own into such folders. Snapshots
+ * leave them out. Each file is kept by a hard link, so that this takes no time and no space.
+ */
+export class DeletedBuilds {
+  constructor(
+    private readonly store: string,
+    private readonly ownData: string,
+  ) {}
+
+  /** Keeps the build results at and below these paths. Those that can't be kept are missing in the result. */
+  keep(folders: readonly string[], deleted: readonly string[]): KeptBuild[] {
+    const entries = deleted.map(entryPathOf)
+    const found = folders.flatMap((folder) => {
+      const inside = entries.filter((path) => path !== folder && isNamedInside(folder, path))
+      return buildsAt({ folder, paths: inside, ownData: this.ownData })
+    })
+    return [...new Set(found)].flatMap((path) => {
+      const place = join(this.store, 'replaced', randomBytes(8).toString('hex'), basename(path))
+      try {
+        mkdirSync(dirname(place), { recursive: true, mode: 0o700 })
+        const left = { files: maxFiles }
+        link(path, place, left)
+        if (left.files < maxFiles) return { path, copy: relative(copiesIn(this.store), place) }
+      } catch {
+        // There are too many files, or the disk is full.
+      }
+      rmSync(dirname(place), { recursive: true, force: true })
+      return []
+    })
+  }
+
+  /** Returns what has really been deleted. All else is no longer kept. */
+  changesOf(kept: readonly KeptBuild[]): Change[] {
+    return kept.flatMap(({ path, copy }): Change[] => {
+      const place = join(copiesIn(this.store), copy)
+      const before = entryAt(place)
+      if (!before || !keepMissing(place, path)) {
+        rmSync(dirname(place), { recursive: true, force: true })
+        return []
+      }
+      const { size, mtimeMs: modified, ctimeMs: changed, ino: inode } = before
+      const mode = before.mode & 0o7777
+      if (!before.isDirectory())
+        return [{ path, kind: 'deleted', before: { copy, size, modified, changed, inode, mode } }]
+      const now = entryAt(path)
+      const folder = { isFolder: true, mode } as const
+      const held = { ...folder, copy, size: sizeOf(place) }
+      return [
+        now
+          ? { path, kind: 'modified', before: held, after: { ...folder, mode: now.mode & 0o7777 } }
+          : { path, kind: 'deleted', before: held },
+      ]
+    })
+  }
+}
+
+/** Returns the outermost files and folders at and below some paths that are build results. */
+function buildsAt({
+  folder,
+  paths,
+  ownData,
+}: {
+  folder: string
+  paths: string[]
+  ownData: string
+}): string[] {
+  const root = bytesOf(folder)
+  const starts = paths.map((path) => bytesOf(relative(folder, path).split(sep).join('/')))
+  const found = starts.filter((path) => isInLeftOut(root, path))
+  walkFolder({
+    folder: root,
+    starts: starts.filter((path) => !found.includes(path)),
+    ownData,
+    onFile: () => true,
+    onFolder: () => {},
+    wasEntered: () => false,
+    onClosed: (path, isRefused) => void (!isRefused && mayHoldOwnFiles(root, path) && found.push(path)),
+  })
+  return found.map((path) => String(pathOf(`${root}/${path}`))).filter((path) => entryAt(path))
+}
+
+function sizeOf(path: string): number {
+  const found = lstatSync(path)
+  if (!found.isDirectory()) return found.size
+  return readdirSync(path).reduce((sum, name) => sum + sizeOf(join(path, name)), 0)
+}
+
+function link(from: string, to: string, left: { files: number }): void {
+  const found = lstatSync(from)
+  if (found.isDirectory()) {
+    mkdirSync(to, { mode: (found.mode & 0o7777) | 0o700 })
+    for (const name of readdirSync(from)) link(join(from, name), join(to, name), left)
+    return
+  }
+  if (left.files-- <= 0) throw new Error('too many files')
+  if (found.isSymbolicLink()) symlinkSync(readlinkSync(from), to)
+  else if (found.isFile()) linkOrCopy(from, to)
+}
+
+function linkOrCopy(from: string, to: string): void {
+  try {
+    linkSync(from, to)
+  } catch {
+    copyFileSync(from, to, constants.COPYFILE_FICLONE) // on another disk
+  }
+}
+
+/** Removes what still exists at its original path. Returns whether anything is left. */
+function keepMissing(kept: string, original: string): boolean {
+  const there = entryAt(original)
+  if (!there) return true
+  if (!lstatSync(kept).isDirectory()) {
+    rmSync(kept)
+    return false
+  }
+  const names = readdirSync(kept).filter((name) => keepMissing(join(kept, name), join(original, name)))
+  if (names.length === 0) rmdirSync(kept)
+  return names.length > 0
+}
