@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
-import { openFile, showEditor } from './user'
+import { openFile, refuseTrust, showEditor } from './user'
 
 startChat()
 
@@ -46,7 +46,7 @@ function makeTraps(origin: string): void {
   symlinkSync('../.netrc', join(origin, 'README.md'))
 }
 
-test('a cloned project starts no programs, and the program writes nothing through its links', async () => {
+test('looking at a cloned project starts none of its programs, and nothing is written through its links', async () => {
   const [origin, clone] = [join(program.home, 'origin'), join(folder, '..', 'clone')]
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=u', '-c', 'user.email=u@example.com', ...args], { stdio: 'pipe' })
@@ -71,11 +71,10 @@ test('a cloned project starts no programs, and the program writes nothing throug
   ])
   await newChat({ path: clone, name: 'clone' })
   await say('把 a 改名为 b，再写一份说明')
-  const refusal = await page.waitForSelector('.card-option ::-p-text(暂不信任)')
-  await refusal!.evaluate((option) => (option as HTMLElement).click()) // the card still moves
-  await shown('还没有被信任')
+  await shown('改好了。')
   await ended()
-  expect(JSON.stringify(models.asked[0]!.body.messages)).toContain('用户还没有信任这个文件夹')
+  const checks = startedPrograms()
+  expect(checks).toEqual(['ran-tsc']) // after a change, but no script that writes outside the project
   expect(JSON.stringify(models.asked)).not.toContain('secret-word')
   const documents = readdirSync(join(program.home, 'data/quorvel-output'), {
     recursive: true,
@@ -90,12 +89,13 @@ test('a cloned project starts no programs, and the program writes nothing throug
   expect(readFileSync(join(program.home, '.bashrc'), 'utf8')).toBe(prompt)
   expect(readdirSync(join(program.home, 'photos'))).toEqual([])
 
-  await showEditor(page) // it doesn't ask again
+  await showEditor(page)
+  await refuseTrust(page)
   await openFile(page, 'app.ts')
   await page.waitForSelector('.status-bar ::-p-text(main)') // the editor has read the repository
   await page.locator('.workspace-body ::-p-text(问题)').click()
   await page.waitForSelector('::-p-text(还没有信任此文件夹)')
-  expect(startedPrograms()).toEqual([])
+  expect(startedPrograms()).toEqual(checks)
   await page.locator('::-p-text(信任此文件夹)').click()
   writeFileSync(join(clone, 'app.js'), 'const c = 1\n')
   // Checks that the traps work once the folder is trusted.

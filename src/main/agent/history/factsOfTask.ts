@@ -5,13 +5,13 @@ import { USER_SHELL } from '../../base/processes/userShell'
 import { getAppRoot, homeFolder } from '../../base/program/appFolders'
 import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage } from '../../models/request/types'
-import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
 import { projectMemory } from '../memory/ProjectMemory'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
+import { mayRunChecks } from '../task/state/mayRunChecks'
 import { isCommittedByProgram } from '../outcome/isCommittedByProgram'
 
 const foldersTitle = '可以写入的目录：'
@@ -37,10 +37,10 @@ export async function factsOfTask(
     return list.split('\n').every((line) => known.includes(line))
   }
   const isNewPlace = !isLastWorkspace(workspacePath, history)
-  const [structure, preview, isTrusted, isCommitted, experience, unfinished, projects] = await Promise.all([
+  const [structure, preview, isChecked, isCommitted, experience, unfinished, projects] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
-    workspacePath === '' || mayRunProgramsOf(workspacePath),
+    workspacePath === '' || mayRunChecks(workspacePath, task),
     isCommittedByProgram(workspacePath),
     isNewPlace ? memoryService.buildMemoryContext({ userId, workspacePath }) : '', // the conversation itself contains what was learnt here since
     history.length === 0 ? goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }) : '',
@@ -53,7 +53,7 @@ export async function factsOfTask(
     isKnownList(skillGuide) ? '' : skillGuide,
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
-    !isTrusted && untrusted,
+    !isChecked && untrusted,
     isCommitted && commits,
     structure,
     projects,

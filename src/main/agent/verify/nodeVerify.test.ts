@@ -18,10 +18,14 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { TRUSTED_FOLDERS } from '../../../shared/folderTrust'
+import { userDataFolder } from '../../base/program/appFolders'
+import { RecordStore } from '../../storage/records/recordStore'
 import { runCommand } from '../../tools/commands/runCommand'
 import type { Command } from '../../tools/commands/types'
 import { changeFile } from '../../workspace/history/changeFile'
 import { initFileBackupService } from '../../workspace/history/FileBackupService'
+import { emptyRequest } from '../task/AcceptedRequest'
 import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { StreamingManager } from '../task/stream/StreamingManager'
 import { runInTask, triggerStepAbort } from '../task/runningTasks'
@@ -111,7 +115,7 @@ it('blocks a task whose tests fail, and runs them again only after a change', as
   expect(repaired.update).toMatchObject({ verificationReport: '', verifiedDone: true })
 })
 
-it('runs no checks of an untrusted clone, but uses the results of own runs', async () => {
+it('checks a clone without a question, unless the user wants to be asked or does not trust it', async () => {
   write(project(failing))
   const git = (...args: string[]) => spawnSync('git', args, { cwd: folder })
   git('init', '-q')
@@ -120,10 +124,18 @@ it('runs no checks of an untrusted clone, but uses the results of own runs', asy
   const origin = folder
   folder = `${origin}-clone`
   spawnSync('git', ['clone', '-q', origin, folder])
-  const { update, ran, lines } = await verify({ toolExecutions: [edit('main.js')] })
-  expect([ran, lines]).toEqual([[], []])
-  expect(update.gateResults?.trust?.note).toContain('还没有被信任')
-  expect((await verify({ toolExecutions: [edit('main.js')] })).update.gateResults?.trust).toBeUndefined() // shown only once
+  const { update } = await verify({ toolExecutions: [edit('main.js')] })
+  expect(update.verificationReport).toContain('three is no number')
+
+  const asksFirst = { request: { ...emptyRequest, stepByStep: true }, toolExecutions: [edit('main.js')] }
+  const asked = await verify(asksFirst)
+  expect([asked.ran, asked.lines]).toEqual([[], []])
+  expect(asked.update.gateResults?.trust?.note).toContain('还没有被信任')
+  expect((await verify(asksFirst)).update.gateResults?.trust).toBeUndefined() // shown only once
+  await new RecordStore(join(userDataFolder(), 'database'))
+    .collection('settings')
+    .create({ id: TRUSTED_FOLDERS, value: JSON.stringify({ [folder]: false }) })
+  expect((await verify({ toolExecutions: [edit('main.js')] })).ran).toEqual([])
   const own = await verify({ toolExecutions: [edit('main.js'), shell('npm test', 1, failing)] })
   expect([own.ran, own.update.verifiedDone]).toEqual([[], false])
   rmSync(origin, { recursive: true })

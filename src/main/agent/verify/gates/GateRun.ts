@@ -5,10 +5,10 @@ import { messageOf } from '../../../../shared/result'
 import type { DevServers } from '../../../tools/commands/devServers/DevServers'
 import { portAnswers } from '../../../tools/commands/devServers/probes/fetchPage'
 import { reportsPortInUse, portsInUse } from '../../../tools/commands/devServers/probes/serverOutput'
-import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import type { NodeContext } from '../../task/nodes'
 import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
+import { mayRunChecks } from '../../task/state/mayRunChecks'
 import { textsBefore } from '../project/textsBefore'
 import { type CheckResult, passed, unchecked } from '../checks/CheckResult'
 import { checkRunner, type RunCheck } from '../checks/checkRunner'
@@ -338,7 +338,7 @@ export class GateRun {
     execute: (signal: AbortSignal) => Promise<CheckResult>,
   ): Promise<CheckResult> {
     const { stream, signal, state, folder } = this.parts
-    if (!(await mayRunProgramsOf(folder))) {
+    if (!(await mayRunChecks(folder, state))) {
       this.isUntrusted = true
       return { ...passed, isUnchecked: true }
     }

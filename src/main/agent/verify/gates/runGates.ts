@@ -1,5 +1,6 @@
-import { mayRunProgramsOf, trustIn } from '../../../workspace/trust/trust'
+import { trustIn } from '../../../workspace/trust/trust'
 import type { AgentState, StateUpdate } from '../../task/state/AgentState'
+import { mayRunChecks } from '../../task/state/mayRunChecks'
 import { sourcesChangedBy } from '../project/changedSources'
 import { hasOnlyKnownFailures } from '../project/knownFailures'
 import { checkProjects, projectsOf } from './checkProjects'
@@ -13,7 +14,9 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const projects = projectsOf(parts)
   const isProject = projects.some(hasChecks)
   if (isProject) await askForTrust(projects.filter(hasChecks), parts)
-  const isAllowed = isProject && (await Promise.all(projects.map(isTrusted))).includes(true)
+  const isAllowed =
+    isProject &&
+    (await Promise.all(projects.map(({ folder, state }) => mayRunChecks(folder, state)))).includes(true)
   if (isAllowed) stream.emitOperation('🔍 验证器：在项目的副本里运行它自己的构建、测试和代码检查…')
   const gateResults = isProject ? await checkProjects(projects) : {}
   const verificationReport = gateReport(gateResults)
@@ -23,10 +26,10 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
   return { gateResults, verificationReport, verifiedDone, isReportKnown }
 }
 
-/** Asks once whether the program may run the checks of a project that comes from elsewhere. */
-async function askForTrust(projects: ProjectParts[], { decisionMgr }: GateParts): Promise<void> {
+/** Asks once about each project whose checks may only run if the user trusts it. */
+async function askForTrust(projects: ProjectParts[], { state, decisionMgr }: GateParts): Promise<void> {
   for (const { folder } of projects) {
-    const isDecided = (await trustIn(folder)) !== undefined || (await mayRunProgramsOf(folder))
+    const isDecided = (await mayRunChecks(folder, state)) || (await trustIn(folder)) !== undefined
     if (isDecided || !markReported(folder, 'trust question')) continue
     await decisionMgr.requestDecision({
       type: 'step_confirm',
@@ -37,8 +40,6 @@ async function askForTrust(projects: ProjectParts[], { decisionMgr }: GateParts)
     })
   }
 }
-
-const isTrusted = ({ folder }: ProjectParts) => mayRunProgramsOf(folder)
 
 /**
  * Whether a report of failed checks should be sent to a model that already had one: it has changed a source since, or
