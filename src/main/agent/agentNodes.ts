@@ -3,7 +3,6 @@ import { nodeAnalyze } from './analyze/nodeAnalyze'
 import { nodeExecute } from './execute/nodeExecute'
 import { nodeCompletionCheck } from './finish/nodeCompletionCheck'
 import { nodeFinalize } from './finish/nodeFinalize'
-import { nodeHumanIntervention } from './finish/nodeHumanIntervention'
 import { nodeReflect } from './reflect/nodeReflect'
 import { nodeVerify } from './verify/nodeVerify'
 
@@ -13,7 +12,6 @@ export const agentNodes: AgentNodes = {
   execute: nodeExecute,
   verify: nodeVerify(),
   completionCheck: nodeCompletionCheck,
-  humanIntervention: nodeHumanIntervention,
   finalize: nodeFinalize,
   reflect: nodeReflect,
 }

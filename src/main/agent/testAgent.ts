@@ -70,7 +70,6 @@ export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: Agent
       return { iterationCount: state.iterationCount + 1 }
     },
     verify: async () => ({}),
-    humanIntervention: async () => ({ humanInterventionAction: 'abort' }),
     completionCheck: async () => ({ mustRepair: false }),
     async finalize(state, { stream }) {
       const items = state.requirements.length > 0 ? state.requirements : state.plan

@@ -11,8 +11,9 @@ export interface TaskCheckpoint {
   plan: PlanStep[]
   requirements: Requirement[]
   currentRequirementIndex: number
-  requirementRetryCount: number
   toolExecutions: StoredToolExecution[]
+  /** The team's roles that haven't ended. The first one continues from this state. Absent for a single agent. */
+  roleIds?: readonly string[]
   savedAt: number
 }
 

@@ -3,7 +3,6 @@ import { messageOf } from '../../../shared/result'
 import type { LLMMessage } from '../../models/request/types'
 import type { ReactLoopResult } from '../loop/executeReactLoop'
 import { requirementPrompt, stepLines } from '../prompts/requirementPrompt'
-import { failureReport } from '../prompts/verifyMessages'
 import type { AgentNode, NodeContext } from '../task/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
@@ -11,6 +10,7 @@ import { changeRequirement } from '../task/state/changeRequirement'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { declarationOf } from '../outcome/declaration'
 import { describeOpenTasks } from '../outcome/judgeEnding'
+import { missingPlannedFiles } from '../verify/problems/missingPlannedFiles'
 import { runLoop } from './runLoop'
 
 /** Works on the next open requirement. If it can't be finished, it is skipped, so that the others can be. */
@@ -41,23 +41,28 @@ async function workOnRequirement(
   const requirements = changeRequirement(state.requirements, at, { status: 'running' })
   const place = `${at + 1}/${requirements.length}`
   stream.emitStatus('executing', `📋 执行需求 ${place}：${requirement.title}`)
-  if (state.requirementRetryCount === 0) announce(requirement, place, stream)
+  announce(requirement, place, stream)
   const task = { ...state, requirements, currentRequirementIndex: at }
   const { loop, update } = await runLoop(task, promptsFor(state, requirement, place), context)
   if (loop.failure)
     return { ...update, ...(await askHowToContinue(state, at, messageOf(loop.failure), context)) }
   // The user's message didn't answer the plan's question, so the plan keeps waiting.
   if (state.isReply && state.iterationCount === 0 && declarationOf(loop.toolRecords)?.kind === 'answered')
-    return { ...update, ...nothingToVerify, currentRequirementIndex: requirements.length }
+    return { ...update, currentRequirementIndex: requirements.length }
   const left = reasonLeftOpen(loop)
   if (left) return { ...update, ...skipRequirement(requirements, at, left, context) }
+  const records = [...state.toolExecutions, ...loop.toolRecords]
+  const missingFiles = await missingPlannedFiles([requirement], records, loop.workspacePath)
+  const isWhole = missingFiles.length === 0
+  const verdict = isWhole ? '做完了' : `结束了，但计划里的 ${missingFiles.join('、')} 不存在`
+  stream.emitOperation(`${isWhole ? '✅' : '⚠️'} 需求 ${place}：${requirement.title} ${verdict}`)
   return {
     ...update,
-    requirements,
-    currentRequirementIndex: at,
-    requirementExecuted: true,
-    requirementVerified: false,
-    callsAtLastReport: state.toolExecutions.length,
+    requirements: changeRequirement(requirements, at, {
+      status: 'done',
+      ...(!isWhole && { missingFiles }),
+    }),
+    currentRequirementIndex: at + 1,
   }
 }
 
@@ -92,18 +97,12 @@ async function askHowToContinue(
   return {
     requirements: changeRequirement(requirements, at, { status: 'pending' }),
     currentRequirementIndex: at,
-    requirementExecuted: false,
-    requirementVerified: false,
-    requirementRetryCount: 0,
     ...(answer.action === 'modify' && {
       humanInterventionAction: 'guide',
       humanInterventionGuidance: answer.choiceText,
     }),
   }
 }
-
-/** Both flags together mean that there is nothing to verify. */
-const nothingToVerify = { requirementExecuted: true, requirementVerified: true }
 
 function skipRequirement(
   requirements: Requirement[],
@@ -115,18 +114,16 @@ function skipRequirement(
   return {
     requirements: changeRequirement(requirements, at, { status: 'failed', need: undefined, ...left }),
     currentRequirementIndex: at + 1,
-    ...nothingToVerify,
   }
 }
 
 /**
- * Returns the prompt for a requirement. After a failed verification it contains the report. It is omitted if the model
- * already knows the text: for the goal itself, and for a requirement that waited for the user's reply.
+ * Returns the prompt for a requirement. It is omitted if the model already knows the text: for the goal itself, and for
+ * a requirement that waited for the user's reply.
  */
 function promptsFor(state: AgentState, requirement: Requirement, place: string): LLMMessage[] {
-  const { requirementRetryCount: retries, goal, isReply, iterationCount } = state
+  const { goal, isReply, iterationCount } = state
   const { description, steps = [] } = requirement
-  if (retries > 0) return [{ role: 'user', content: failureReport(state) }]
   const wasTold = isReply && iterationCount === 0 && requirement.need !== undefined
   if (wasTold || (description === goal && steps.length === 0)) return []
   return [{ role: 'user', content: requirementPrompt(requirement, place) }]

@@ -37,26 +37,26 @@ test('the prompt contains the steps of the requirement and, once, the user’s g
     humanInterventionGuidance: '只看中文',
   })
   const first = await nodeExecute(state, context)
-  expect(first).toMatchObject({ requirementExecuted: true, requirementVerified: false })
+  expect(first).toMatchObject({ requirements: [{ status: 'done' }, {}], currentRequirementIndex: 1 })
   const orders = [
     '【当前需求 1/2】页面\n页面说明\n1. 看首页（验收：有标题）\n2. 看页脚\n只做这一个需求，其余的会依次进行。',
     '【用户指引】只看中文',
   ]
   expect(first.messages?.map(({ content }) => content)).toEqual([...orders, 'fine'])
-  const next = { ...mergeState(state, first), currentRequirementIndex: 1 }
-  await nodeExecute(next, context)
+  await nodeExecute(mergeState(state, first), context)
   expect(lines.filter((line) => line.includes('已采纳你的指引'))).toHaveLength(1)
   // The second request begins with the first one, so that the service can use its cache.
   expect(asked[1]?.slice(0, asked[0]?.length)).toEqual(asked[0])
 })
 
 test.each([
-  ['done', { requirementExecuted: true, requirementVerified: false }, 1],
-  ['failed', { requirementExecuted: true, requirementVerified: true, currentRequirementIndex: 2 }, 0],
+  ['done', 'done', 1],
+  ['failed', 'failed', 0],
 ] as const)('a requirement that depends on one with status %s', async (status, expected, requests) => {
   const requirements = [requirement('页面', { status }), requirement('接口', { dependencies: [0] })]
   const { state, context, asked } = start(requirements, { currentRequirementIndex: 1 })
-  expect(await nodeExecute(state, context)).toMatchObject(expected)
+  const { requirements: after = [] } = await nodeExecute(state, context)
+  expect(after[1]?.status).toBe(expected)
   expect(asked).toHaveLength(requests)
 })
 
@@ -84,11 +84,7 @@ test('an unfinished requirement is skipped, with its reason and its question to 
   const { context } = contextOf({ llmProvider })
   const first = mergeState(state, await nodeExecute(state, context))
   const second = mergeState(first, await nodeExecute(first, context))
-  expect(second).toMatchObject({
-    currentRequirementIndex: 2,
-    requirementExecuted: true,
-    requirementVerified: true,
-  })
+  expect(second.currentRequirementIndex).toBe(2)
   expect(second.requirements).toMatchObject([
     { status: 'failed', reason: '接口：没有网络' },
     { status: 'failed', reason: '密码是什么？', need: '密码是什么？' },

@@ -41,3 +41,25 @@ it.each<[string, Partial<AgentState>, boolean]>([
   expect(update.mustRepair).toBe(mustRepair)
   if (mustRepair) expect(update.messages?.[0]?.content).toContain('TS2304: x')
 })
+
+const planned = { ...toldBefore, executeRetryCount: 2, gateResults: { test: { ok: false, detail: '✖ sum' } } }
+
+it.each<[string, string, Partial<AgentState>]>([
+  ['retry', '🔄 重试 → 让 AI 再修一次', { mustRepair: true }],
+  ['skip the check', '⏭️ 跳过 → 不再修，其余的工作都算数', { mustRepair: false, isFailureAccepted: true }],
+  ['give a hint', '先装依赖', { mustRepair: true, humanInterventionGuidance: '先装依赖' }],
+])('lets the user of a plan %s when the model repairs in vain', async (_what, answer, expected) => {
+  const { context } = contextOf()
+  const questions: string[] = []
+  context.stream.onEvent(({ type, data }) => {
+    if (type !== 'user_prompt') return
+    questions.push(data.question)
+    setTimeout(() => context.decisionMgr.answer(answer))
+  })
+  const requirements = [{ title: '说明', status: 'done' }] as AgentState['requirements']
+  const update = await nodeCompletionCheck({ ...emptyState(), ...planned, requirements }, context)
+  expect(questions).toEqual(['测试没有通过：sum'])
+  expect(update).toMatchObject(expected)
+  expect(update.requirements).toBeUndefined()
+  if (update.mustRepair) expect(update.messages?.[0]?.content).toContain('TS2304: x')
+})

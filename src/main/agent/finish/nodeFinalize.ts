@@ -3,7 +3,6 @@ import { relative } from 'node:path'
 import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
-import { planAfterRequirements } from '../pipeline/nodeHooks'
 import type { AgentNode } from '../task/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { callsOfTurn, judgedCalls } from '../task/state/callsOfTurn'
@@ -14,6 +13,7 @@ import { judgeEnding } from '../outcome/judgeEnding'
 import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
 import { summarizeChanges } from './files/summarizeChanges'
 import { findMisplacedFiles } from './findMisplacedFiles'
+import { planAfterRequirements } from './planAfterRequirements'
 import { buildFinalResultText } from './text/buildFinalResultText'
 
 /** Ends a task: determines its outcome, lists its files and reports both to the page. */
@@ -46,17 +46,18 @@ async function endingOf(
   latest: ToolExecutionRecord[],
   hasChanged: boolean,
 ): Promise<TurnEnding> {
-  const { requirements, stop, gateResults, workspacePath } = state
+  const { requirements, stop, gateResults, workspacePath, isFailureAccepted } = state
   const records = judgedCalls(state)
   const failure = briefFailure(gateResults)
+  const failures = failure ? [failure] : []
   const finished = requirements.filter(({ status }) => status === 'done')
   const problems = await openProblems({ records, workspacePath, requirements: finished })
   const factsOf = (kind: Problem['kind']) =>
     problems.flatMap((each) => (each.kind === kind ? [each.fact] : []))
   return judgeEnding({
     ...{ records, latest, requirements, stop, hasChanged },
-    faults: [...factsOf('failure'), ...(failure ? [failure] : [])],
-    doubts: factsOf('doubt'),
+    faults: [...factsOf('failure'), ...(isFailureAccepted ? [] : failures)],
+    doubts: [...factsOf('doubt'), ...(isFailureAccepted ? failures : [])],
     hasPassedChecks: hasPassed(gateResults),
   })
 }

@@ -1,5 +1,4 @@
 import { type AgentState, mergeState, roundsLeft, type StateUpdate } from '../task/state/AgentState'
-import { acceptUnchanged, skipVerify } from './nodeHooks'
 import type { AgentNodes, NodeContext } from '../task/nodes'
 import { type Next, type NodeName, routes } from './routes'
 
@@ -21,8 +20,7 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   return {
     analyze: (state) => nodes.analyze(state, parts),
     execute: (state) => nodes.execute(state, parts),
-    verify: async (state) => skipVerify(state) ?? acceptUnchanged(state, await nodes.verify(state, parts)),
-    human_intervention: (state) => nodes.humanIntervention(state, parts),
+    verify: (state) => nodes.verify(state, parts),
     completion_check: (state) => nodes.completionCheck(state, parts),
     async finalize(state) {
       const update = await nodes.finalize(state, parts)

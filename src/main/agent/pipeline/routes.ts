@@ -1,7 +1,7 @@
-import { type AgentState, maxRequirementRetries } from '../task/state/AgentState'
+import type { AgentState } from '../task/state/AgentState'
+import { hasRequirementLeft } from '../task/state/changeRequirement'
 
-export type NodeName =
-  'analyze' | 'execute' | 'verify' | 'human_intervention' | 'completion_check' | 'finalize' | 'reflect'
+export type NodeName = 'analyze' | 'execute' | 'verify' | 'completion_check' | 'finalize' | 'reflect'
 
 export type Next = NodeName | 'end'
 
@@ -11,29 +11,16 @@ export const routes = {
 
   analyze: (): Next => 'execute',
 
-  execute: ({ humanInterventionAction: action }: AgentState): Next =>
-    action === 'abort' ? 'finalize' : 'verify',
-
-  verify(state: AgentState): Next {
-    if (state.requirements.length === 0) return 'completion_check'
-    if (!hasRequirementLeft(state)) return 'finalize'
-    if (state.requirementVerified) return 'execute'
-    return state.requirementRetryCount < maxRequirementRetries ? 'execute' : 'human_intervention'
+  execute(state: AgentState): Next {
+    if (state.humanInterventionAction === 'abort') return 'finalize'
+    return hasRequirementLeft(state) ? 'execute' : 'verify'
   },
 
-  human_intervention(state: AgentState): Next {
-    const action = state.humanInterventionAction
-    if (action === 'retry' || action === 'guide') return 'execute'
-    return action === 'skip' && hasRequirementLeft(state) ? 'execute' : 'finalize'
-  },
+  verify: (): Next => 'completion_check',
 
   completion_check: ({ mustRepair }: AgentState): Next => (mustRepair ? 'execute' : 'finalize'),
 
   finalize: (): Next => 'reflect',
 
   reflect: (): Next => 'end',
-}
-
-export function hasRequirementLeft(state: AgentState): boolean {
-  return state.currentRequirementIndex < state.requirements.length
 }

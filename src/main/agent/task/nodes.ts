@@ -25,7 +25,6 @@ export interface AgentNodes {
   analyze: AgentNode
   execute: AgentNode
   verify: AgentNode
-  humanIntervention: AgentNode
   completionCheck: AgentNode
   finalize: AgentNode
   reflect: AgentNode

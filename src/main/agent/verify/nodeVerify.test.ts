@@ -349,37 +349,23 @@ const requirement = (...texts: string[]): AgentState['requirements'][number] => 
   steps: texts.map((verification) => ({ action: '', verification })),
 })
 
-it('accepts the last requirement only when the project works', async () => {
-  write(project(failing))
-  const state = { requirements: [requirement()], requirementExecuted: true, toolExecutions: [edit('a.js')] }
-  const { update } = await verify(state)
-  expect(update).toMatchObject({ requirementVerified: false, gateResults: { test: { ok: false } } })
-  expect(update.requirements?.[0]?.reason).toContain('three is no number')
-})
-
 it('lets a fresh request review planned work that no check can judge, once', async () => {
   write({ 'index.html': '<h1>new' })
   const llmProvider = scriptedProvider('[{"file":"index.html","line":1,"problem":"没有深色模式"}]')
   const state = {
     ...{ ...emptyState(), workspacePath: folder, goal: '做一个有深色模式的网页' },
-    ...{ requirements: [requirement()], requirementExecuted: true },
+    requirements: [{ ...requirement(), status: 'done' as const }],
     toolExecutions: [edit('index.html', { beforeContent: '<h1>old' })],
   }
   const { context } = contextOf({ llmProvider })
   const first = await nodeVerify()(state, context)
-  expect(first).toMatchObject({
-    requirementVerified: false,
-    verificationReport: expect.stringContaining('index.html:1：没有深色模式') as string,
-  })
+  expect(first.verificationReport).toContain('index.html:1：没有深色模式')
   expect(JSON.stringify(llmProvider.asked)).toMatch(/有深色模式的网页.*-<h1>old.*\+<h1>new/)
-  const second = await nodeVerify()(
-    mergeState(mergeState(state, first), { requirementExecuted: true }),
-    context,
-  )
-  expect([second.requirementVerified, llmProvider.asked.length]).toEqual([true, 1])
+  const second = await nodeVerify()(mergeState(state, first), context)
+  expect([second.verificationReport, llmProvider.asked.length]).toEqual(['', 1])
 
   const failing = contextOf({ llmProvider: scriptedProvider(new Error('no service')) }).context
-  expect((await nodeVerify()(state, failing)).requirementVerified).toBe(true)
+  expect((await nodeVerify()(state, failing)).verificationReport).toBe('')
 })
 
 it('reports nothing if a project has no checks', async () => {

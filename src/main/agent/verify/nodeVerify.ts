@@ -1,13 +1,11 @@
 import { isFolder } from '../../base/files/fileEntry'
 import type { AgentNode } from '../task/nodes'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { maxRequirementRetries, type StateUpdate } from '../task/state/AgentState'
+import type { StateUpdate } from '../task/state/AgentState'
 import { declarationOf } from '../outcome/declaration'
-import { acceptRequirement, rejectRequirement, requirementLabel } from './acceptRequirement'
 import type { GateParts, Gates } from './gates/GateRun'
-import { briefFailure, hasPassed } from './gates/gateReport'
+import { hasPassed } from './gates/gateReport'
 import { runGates } from './gates/runGates'
-import { missingPlannedFiles } from './problems/missingPlannedFiles'
 import { sourcesChangedBy } from './project/changedSources'
 import { reviewChanges } from './review/reviewChanges'
 import { resolveVerifyDir } from './project/resolveVerifyDir'
@@ -22,41 +20,22 @@ const unchecked: StateUpdate = { verificationReport: '', verifiedDone: false }
 export const nodeVerify =
   (servers?: GateParts['servers']): AgentNode =>
   async (state, context) => {
-    const { stream, signal, runCommand, decisionMgr } = context
-    const { toolExecutions: records, workspacePath, requirements, currentRequirementIndex: index } = state
+    const { toolExecutions: records, workspacePath, requirements } = state
     const hasSources = records.some((record) => sourcesChangedBy(record).length > 0)
     const folder = hasSources ? resolveVerifyDir(records, workspacePath) : workspacePath
     // Work that the model has declared incomplete needs no checks.
     const isOpen = state.stop !== '' || declarationOf(records)?.kind === 'incomplete'
-    const canBeGated = hasSources && !isOpen && !state.hasSuccessor && folder !== '' && isFolder(folder)
-    const parts = { state, folder, stream, signal, runCommand, decisionMgr, servers }
-    if (!requirements[index] || !state.requirementExecuted) return canBeGated ? runGates(parts) : unchecked
-
-    stream.emitOperation(`🔍 验证器：验收 ${requirementLabel(state)}`)
-    // The checks run after the last requirement, because the project may be broken before.
-    const isLast = index === requirements.length - 1
-    let gates = isLast && canBeGated ? await runGates(parts) : unchecked
-    const { verificationReport: report, gateResults = {} } = gates
-    if (report) return { ...gates, ...rejectRequirement(state, report, stream, briefFailure(gateResults)) }
-    const canRepair = state.requirementRetryCount + 1 < maxRequirementRetries
-    const isWhole = requirements.every(({ status }, at) => at === index || status === 'done')
-    if (isLast && isWhole && canBeGated && canRepair && !state.isReviewed && !hasRun(records, gateResults)) {
-      const { report: findings, tokenUsage } = await reviewChanges(state, context)
-      const reviewed = { ...gates, tokenUsage, isReviewed: true }
-      if (findings)
-        return {
-          ...reviewed,
-          verificationReport: findings,
-          ...rejectRequirement(state, findings, stream, ''),
-        }
-      gates = reviewed
-    }
-    const missing = await missingPlannedFiles([requirements[index]], records, workspacePath)
-    return { ...gates, ...acceptRequirement(state, stream, missing) }
+    if (!hasSources || isOpen || state.hasSuccessor || folder === '' || !isFolder(folder)) return unchecked
+    const gates = await runGates({ ...context, state, folder, servers })
+    const isWhole = requirements.length > 0 && requirements.every(({ status }) => status === 'done')
+    const isJudged = gates.verificationReport !== '' || hasRun(records, gates.gateResults)
+    if (!isWhole || isJudged || state.isReviewed) return gates
+    const { report, tokenUsage } = await reviewChanges(state, context)
+    return { ...gates, tokenUsage, isReviewed: true, ...(report && { verificationReport: report }) }
   }
 
 /** Whether something has run on the changed code: a check of the project, or a command of the agent. */
-function hasRun(records: readonly ToolExecutionRecord[], gates: Gates): boolean {
+function hasRun(records: readonly ToolExecutionRecord[], gates: Gates = {}): boolean {
   const lastChange = records.findLastIndex((record) => sourcesChangedBy(record).length > 0)
   return (
     hasPassed(gates) ||

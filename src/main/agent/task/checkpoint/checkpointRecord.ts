@@ -26,7 +26,6 @@ export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentSta
     ...(plan.length > 0 && { plan }),
     ...(record.goal && { goal: record.goal }),
     ...(isListOf(allowedPaths, isText) && { allowedPaths: allowedPaths.filter(canBeWorkspace) }),
-    requirementRetryCount: countOf(record.requirementRetryCount),
     toolExecutions: isListOf(toolExecutions, isStoredExecution) ? toolExecutions.map(restoreExecution) : [],
   }
 }
@@ -59,9 +58,9 @@ export function checkpointOf(state: AgentState): TaskCheckpoint {
     plan: state.plan,
     requirements: state.requirements,
     currentRequirementIndex: state.currentRequirementIndex,
-    requirementRetryCount: state.requirementRetryCount,
     // The record storage remembers the JSON of the entries of frozen lists, so each round only serializes new calls.
     toolExecutions: Object.freeze(toolExecutions) as StoredToolExecution[],
+    ...(state.rolesLeft.length > 0 && { roleIds: state.rolesLeft }),
     savedAt: Date.now(),
   }
 }

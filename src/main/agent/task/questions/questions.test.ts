@@ -3,7 +3,12 @@ import { AI_DECIDES } from '../../../../shared/agent/decisionAnswer'
 import type { DecisionPrompt } from '../../../../shared/agent/events'
 import { StreamingManager } from '../stream/StreamingManager'
 import { HumanDecisionManager } from './HumanDecisionManager'
-import { reportErrorToUser, requestPlanApproval, requestStepConfirmation } from './questions'
+import {
+  askAboutFailedCheck,
+  reportErrorToUser,
+  requestPlanApproval,
+  requestStepConfirmation,
+} from './questions'
 
 function user({ isUnattended = false } = {}) {
   const stream = new StreamingManager('t')
@@ -19,8 +24,8 @@ function user({ isUnattended = false } = {}) {
 }
 
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
-const error: Ask = (decisions) =>
-  reportErrorToUser(decisions, 'npm ERR! EACCES: no', '需求「首页」', ['重装'])
+const error: Ask = (decisions) => reportErrorToUser(decisions, 'npm ERR! EACCES: no', '需求「首页」')
+const check: Ask = (decisions) => askAboutFailedCheck(decisions, '测试没有通过：sum')
 const call = { toolName: 'file-write', args: { path: 'a', content: 'x'.repeat(2000) } }
 const step: Ask = (decisions) => requestStepConfirmation(decisions, '写文件', call)
 const plan: Ask = (decisions) => requestPlanApproval(decisions, [{ description: 'one', status: 'pending' }])
@@ -31,6 +36,9 @@ test.each<[string, Ask, string, number | undefined, object]>([
   ['error', error, '🛑 终止任务 → 完全停止当前任务', undefined, { action: 'abort' }],
   ['error', error, ' 用 sudo 以外的办法 ', undefined, { action: 'modify', choiceText: '用 sudo 以外的办法' }],
   ['error', error, AI_DECIDES, undefined, { action: 'modify', choiceText: '请自行判断并继续' }],
+  ['check', check, '', 0, { action: 'retry' }],
+  ['check', check, '', 1, { action: 'skip' }],
+  ['check', check, '先装依赖', undefined, { action: 'modify', choiceText: '先装依赖' }],
   ['step', step, '', 0, { confirmed: true }],
   ['step', step, '', 1, { confirmed: false }],
   ['step', step, AI_DECIDES, undefined, { confirmed: true }],
@@ -46,12 +54,11 @@ test.each<[string, Ask, string, number | undefined, object]>([
   expect(await answer).toEqual(meaning)
 })
 
-test('a question contains the problem and the attempted solutions', async () => {
+test('a question contains the problem and suggestions', async () => {
   const { decisions, asked } = user()
   void error(decisions)
   await vi.waitFor(() => expect(asked).toHaveLength(1))
   expect(asked[0]?.question).toContain('操作：需求「首页」\n问题：没有权限')
-  expect(asked[0]?.question).toContain('已尝试解决：重装')
   expect(asked[0]?.suggestions).toContain('换一个有权限的目录')
 })
 

@@ -3,7 +3,8 @@ import type { PlanStep } from '../../../../shared/agent/work'
 import type { HumanDecisionManager } from './HumanDecisionManager'
 import { problemOf } from './problemOf'
 
-type ErrorAnswer = { action: 'retry' | 'skip' | 'abort' } | { action: 'modify'; choiceText: string }
+type Guidance = { action: 'modify'; choiceText: string }
+type ErrorAnswer = { action: 'retry' | 'skip' | 'abort' } | Guidance
 
 const errorChoices = [
   '🔄 重试 → 让 AI 再试一次',
@@ -17,7 +18,6 @@ export async function reportErrorToUser(
   decisionMgr: HumanDecisionManager,
   errorMessage: string,
   subject: string,
-  attemptedSolutions: string[] = [],
 ): Promise<ErrorAnswer> {
   const problem = problemOf(errorMessage)
   const answer = await decisionMgr.requestDecision({
@@ -27,7 +27,6 @@ export async function reportErrorToUser(
       `操作：${subject}`,
       `问题：${problem.summary}`,
       '',
-      ...(attemptedSolutions.length > 0 ? [`已尝试解决：${attemptedSolutions.join(' → ')}`] : []),
       '你可以：',
     ].join('\n'),
     options: errorChoices,
@@ -38,7 +37,33 @@ export async function reportErrorToUser(
   if (answer.choiceIndex === 0) return { action: 'retry' }
   if (answer.choiceIndex === 1) return { action: 'skip' }
   if (answer.choiceIndex === 3 || answer.timedOut) return { action: 'abort' }
-  return { action: 'modify', choiceText: typedText(answer) || '请自行判断并继续' }
+  return guidanceIn(answer)
+}
+
+const guidanceIn = (answer: DecisionResult): Guidance => ({
+  action: 'modify',
+  choiceText: typedText(answer) || '请自行判断并继续',
+})
+
+/** Asks the user how to continue when the agent can't repair a failed check. `failure` says in one line what fails. */
+export async function askAboutFailedCheck(
+  decisionMgr: HumanDecisionManager,
+  failure: string,
+): Promise<{ action: 'retry' | 'skip' } | Guidance> {
+  const answer = await decisionMgr.requestDecision({
+    type: 'error_recovery',
+    question: failure,
+    options: [
+      '🔄 重试 → 让 AI 再修一次',
+      '⏭️ 跳过 → 不再修，其余的工作都算数',
+      '✏️ 告诉我怎么做 → 你给 AI 具体指令',
+    ],
+    textInput: true,
+    placeholder: '告诉 AI 应该怎么做...',
+  })
+  if (answer.choiceIndex === 0) return { action: 'retry' }
+  if (answer.choiceIndex === 1 || answer.timedOut) return { action: 'skip' }
+  return guidanceIn(answer)
 }
 
 type PlanAnswer = { approved: true } | { approved: false; modification?: string }

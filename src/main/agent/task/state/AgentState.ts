@@ -28,9 +28,6 @@ const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
   autoApproveTools: true,
 }
 
-/** How often a requirement is sent back to the model before the user is asked. */
-export const maxRequirementRetries = 2
-
 /** The state of a task that the nodes of the pipeline share. */
 export interface AgentState {
   taskId: string
@@ -43,7 +40,7 @@ export interface AgentState {
   conversationId: string
   config: AgentConfig
   messages: LLMMessage[]
-  /** The prompt of a team role, used in place of the goal. */
+  /** Tells the model its role in a team; empty for a single agent. */
   rolePrompt: string
   /** The list of available skills for the prompt. */
   skillGuide: string
@@ -55,6 +52,9 @@ export interface AgentState {
   mayOnlyAnswer: boolean
   /** Whether another role of the team continues the work, so that it isn't judged yet. */
   hasSuccessor: boolean
+  /** The ids of the team's roles that haven't ended, and of those after the current one. */
+  rolesLeft: readonly string[]
+  rolesAfter: readonly string[]
   /** The steps of all requirements, or a single step for a goal that wasn't split. */
   plan: PlanStep[]
   generatedFiles: GeneratedFile[]
@@ -92,15 +92,15 @@ export interface AgentState {
   verificationReport: string
   /** Whether the same checks fail as in the report before, and the model has changed no source since. */
   isReportKnown: boolean
+  /** Whether the user wants to leave the failed checks as they are. */
+  isFailureAccepted: boolean
   /** Whether the project's checks have run and passed. */
   verifiedDone: boolean
   /** Whether a fresh request has reviewed the changes, which happens at most once. */
   isReviewed: boolean
+  /** The next requirement to work on. Once none is left, the changes of all are checked together. */
   currentRequirementIndex: number
-  requirementExecuted: boolean
-  requirementVerified: boolean
-  requirementRetryCount: number
-  humanInterventionAction: '' | 'retry' | 'skip' | 'guide' | 'abort'
+  humanInterventionAction: '' | 'guide' | 'abort'
   humanInterventionGuidance: string
   /** In milliseconds since 1970. */
   taskStartedAt: number
@@ -124,6 +124,8 @@ export function emptyState(): AgentState {
     startNode: 'execute',
     mayOnlyAnswer: false,
     hasSuccessor: false,
+    rolesLeft: [],
+    rolesAfter: [],
     plan: [],
     generatedFiles: [],
     toolExecutions: [],
@@ -146,12 +148,10 @@ export function emptyState(): AgentState {
     gateResults: {},
     verificationReport: '',
     isReportKnown: false,
+    isFailureAccepted: false,
     verifiedDone: false,
     isReviewed: false,
     currentRequirementIndex: 0,
-    requirementExecuted: false,
-    requirementVerified: false,
-    requirementRetryCount: 0,
     humanInterventionAction: '',
     humanInterventionGuidance: '',
     taskStartedAt: 0,

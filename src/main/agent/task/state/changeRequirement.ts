@@ -1,4 +1,8 @@
 import type { Requirement } from '../../../../shared/agent/work'
+import type { AgentState } from './AgentState'
+
+export const hasRequirementLeft = ({ requirements, currentRequirementIndex }: AgentState): boolean =>
+  currentRequirementIndex < requirements.length
 
 /** Returns a copy of the requirements in which one is changed. */
 export function changeRequirement(
