@@ -82,20 +82,28 @@ test('the request contains the earlier conversation, and a failed request leaves
   expect(asked[0]?.[1]?.content).toContain('用户需求：做一个网站\n\n要蓝色\n\n=== logo.txt ===')
 })
 
-test('each change of the plan is kept for the next analysis and for the agent', async () => {
-  const plan = (...titles: string[]) =>
-    JSON.stringify({ requirements: titles.map((title) => ({ title, steps: ['做'] })) })
-  const llmProvider = scriptedProvider(plan('浅色', '深色'), plan('浅色', '图标'), plan('浅色'))
-  const { context } = contextOf({ llmProvider })
-  const answers = ['深色先不做', '图标也不用']
+test('each remark about the plan continues the conversation with the model, and is kept for the agent', async () => {
+  const plan = JSON.stringify({
+    requirements: ['浅色', '深色', '图标'].map((title) => ({ title, steps: ['做'] })),
+  })
+  const llmProvider = scriptedProvider(
+    plan,
+    '{"plan": [1, 3]}',
+    '深色以后再加也不难。',
+    '{"plan": [1], "begin": true}',
+  )
+  const { context, lines } = contextOf({ llmProvider })
+  const answers = ['深色先不做', '以后再加难吗？', '图标也不用，开始吧']
   context.stream.onEvent(({ type }) => {
     if (type === 'user_prompt') setTimeout(() => context.decisionMgr.answer(answers.shift() ?? AI_DECIDES))
   })
   const update = await nodeAnalyze({ ...emptyState(), goal: '换主题色', planApproved: false }, context)
-  const lastRequest = JSON.stringify(llmProvider.asked.at(-1))
-  for (const words of ['深色先不做', '图标也不用']) expect(lastRequest).toContain(words)
+  const asked = llmProvider.asked as LLMMessage[][]
+  expect(asked.map((messages) => messages.length)).toEqual([2, 4, 6, 8])
+  expect(asked[3]?.slice(0, 6)).toEqual(asked[2])
+  expect(lines).toContain('深色以后再加也不难。') // a reply that isn't JSON is an answer
   expect(update).toMatchObject({
     requirements: [{ title: '浅色' }],
-    messages: [{ role: 'user', said: '深色先不做\n图标也不用' }],
+    messages: [{ role: 'user', said: '深色先不做\n以后再加难吗？\n图标也不用，开始吧' }],
   })
 })

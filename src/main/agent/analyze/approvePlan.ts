@@ -1,56 +1,93 @@
+import { randomUUID } from 'node:crypto'
 import type { RequirementChoice } from '../../../shared/agent/decisionAnswer'
 import type { PromptRequirementItem } from '../../../shared/agent/events'
 import { priorityNames } from '../../../shared/agent/priorityNames'
 import type { Requirement } from '../../../shared/agent/work'
+import type { NodeContext } from '../task/nodes'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { requestPlanApproval } from '../task/questions/questions'
-import { buildPlanFromRequirements } from './buildPlanFromRequirements'
+import { buildPlanFromRequirements, planLines } from './buildPlanFromRequirements'
+import type { Planner } from './Planner'
 import type { Analysis } from './readAnalysis'
+import { inOrder } from './readPlanReply'
 
-/** Repeats the analysis of the goal with the changes that the user wants. */
-type AnalyzeAgain = (changeRequest: string) => Promise<Analysis>
-
-export interface ApprovedPlan extends Analysis {
-  /** What the user has changed. The agent must know it, because the goal still says what was wanted at first. */
-  changes?: string[]
+/** Something that the user has said or selected when they saw the plan. */
+export interface PlanRemark {
+  /** The user's words, or a description of what they have selected. */
+  said: string
+  /** The plan at that time, with the answer to the user's question. The words alone may make no sense. */
+  context: string
 }
 
-/** Asks the user to approve a plan, and changes it until they agree. Returns the approved requirements. */
+export interface ApprovedPlan extends Analysis {
+  /** The agent must know these, because the goal still says what was wanted at first. */
+  remarks: PlanRemark[]
+}
+
+/** Asks the user to approve a plan. Changes it, and answers questions about it, until they agree. */
 export async function approvePlan(
-  analysis: Analysis,
-  decisionMgr: HumanDecisionManager,
-  analyzeAgain: AnalyzeAgain,
-  isChanged = false,
+  found: Analysis,
+  planner: Pick<Planner, 'replace' | 'discuss'>,
+  { decisionMgr, stream }: Pick<NodeContext, 'decisionMgr' | 'stream'>,
 ): Promise<ApprovedPlan> {
-  const { requirements } = analysis
-  if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, analyzeAgain)
+  const remarks: PlanRemark[] = []
+  let plan = found
+  let promptId = randomUUID()
+  for (;;) {
+    const { requirements } = plan
+    const answer = await askForApproval(requirements, plan !== found, promptId, decisionMgr)
+    if (answer.kind === 'approved') {
+      const choices = answer.changes.map((said) => ({ said, context: '' }))
+      return { ...plan, requirements: answer.requirements, remarks: [...remarks, ...choices] }
+    }
+    if (answer.kind === 'refused') {
+      plan = { ...(await planner.replace(plan)) }
+      promptId = randomUUID()
+      continue
+    }
+    const { said } = answer
+    const reply = await planner.discuss(requirements, said)
+    const context = `当时的计划：\n${planLines(requirements)}`
+    remarks.push({ said, context: reply.answer ? `${context}\n你的回答：${reply.answer}` : context })
+    if (reply.answer) stream.emitStream(reply.answer, `plan-answer-${remarks.length}`)
+    if (reply.requirements !== requirements) {
+      plan = { ...plan, requirements: reply.requirements }
+      promptId = randomUUID()
+    }
+    if (reply.mayBegin || plan.requirements.length === 0) return { ...plan, remarks }
+  }
+}
+
+type Approval =
+  | { kind: 'approved'; requirements: Requirement[]; changes: string[] }
+  /** The user wants a different plan. */
+  | { kind: 'refused' }
+  | { kind: 'remark'; said: string }
+
+async function askForApproval(
+  requirements: Requirement[],
+  isChanged: boolean,
+  promptId: string,
+  decisionMgr: HumanDecisionManager,
+): Promise<Approval> {
+  if (requirements.length > 1) return pickRequirements(requirements, promptId, decisionMgr)
+  const approved: Approval = { kind: 'approved', requirements, changes: [] }
   const plan = buildPlanFromRequirements(requirements)
-  if (plan.length < 2 && !isChanged) return analysis // a single step needs no approval
+  if (plan.length < 2 && !isChanged) return approved // a single step needs no approval
   // Omit the priority, because there is only one requirement.
   const steps = plan.map((step) => ({ ...step, description: step.description.replace(/^\[\w+\] /, '') }))
   const answer = await requestPlanApproval(decisionMgr, steps)
-  if (answer.approved) return analysis
-  return changePlan(requirements, answer.modification, decisionMgr, analyzeAgain)
-}
-
-async function changePlan(
-  requirements: Requirement[],
-  words: string | undefined,
-  decisionMgr: HumanDecisionManager,
-  analyzeAgain: AnalyzeAgain,
-): Promise<ApprovedPlan> {
-  const analysis = await analyzeAgain(describeWish(requirements, words))
-  const approved = await approvePlan(analysis, decisionMgr, analyzeAgain, true)
-  return { ...approved, changes: [...(words ? [words] : []), ...(approved.changes ?? [])] }
+  if (answer.approved) return approved
+  return answer.modification ? { kind: 'remark', said: answer.modification } : { kind: 'refused' }
 }
 
 async function pickRequirements(
-  analysis: Analysis,
+  requirements: Requirement[],
+  promptId: string,
   decisionMgr: HumanDecisionManager,
-  analyzeAgain: AnalyzeAgain,
-): Promise<ApprovedPlan> {
-  const { requirements } = analysis
+): Promise<Approval> {
   const { answer, choiceText } = await decisionMgr.requestDecision({
+    promptId,
     type: 'plan_approval',
     question: '📋 目标拆成了这些需求。勾选要做的，也可以更换或补充，确认后开始执行。',
     options: [],
@@ -58,15 +95,12 @@ async function pickRequirements(
     textInput: true,
     items: requirements.map(itemOf),
   })
-  const words = choiceText.trim()
-  if (answer.kind === 'otherRequirements' || words)
-    return changePlan(requirements, words, decisionMgr, analyzeAgain)
-  if (answer.kind !== 'requirements') return analysis
-  return {
-    ...analysis,
-    requirements: chosenRequirements(requirements, answer),
-    changes: describeChoice(requirements, answer),
-  }
+  const said = choiceText.trim()
+  if (said) return { kind: 'remark', said }
+  if (answer.kind === 'otherRequirements') return { kind: 'refused' }
+  if (answer.kind !== 'requirements') return { kind: 'approved', requirements, changes: [] }
+  const changes = describeChoice(requirements, answer)
+  return { kind: 'approved', requirements: chosenRequirements(requirements, answer), changes }
 }
 
 type Choice = Omit<RequirementChoice, 'isAuto'>
@@ -102,13 +136,9 @@ const idAt = (at: number): string => `R${at + 1}`
 function chosenRequirements(requirements: Requirement[], { select, replace, add }: Choice): Requirement[] {
   const kept = requirements.flatMap((_, at) => (select === 'all' || select.includes(idAt(at)) ? at : []))
   const chosen = kept.map((at): Requirement => {
-    const { steps, ...requirement } = requirements[at]!
-    const dependencies = requirement.dependencies
-      .map((each) => kept.indexOf(each))
-      .filter((each) => each >= 0)
+    const requirement = inOrder(requirements[at]!, kept)
     const text = replace[idAt(at)]
-    if (text) return { ...requirement, ...requirementFromText(text), dependencies }
-    return { ...requirement, ...(steps && { steps }), dependencies }
+    return text ? { ...requirement, ...requirementFromText(text), steps: undefined } : requirement
   })
   const added = add.map((text): Requirement => ({
     ...requirementFromText(text),
@@ -123,10 +153,4 @@ function chosenRequirements(requirements: Requirement[], { select, replace, add 
 function requirementFromText(text: string): { title: string; description: string } {
   const [title = text] = text.trim().split('\n')
   return { title, description: text.trim() }
-}
-
-/** Describes the change that the user wants. Without a text, asks for a different plan. */
-function describeWish(requirements: Requirement[], words?: string): string {
-  const titles = requirements.map(({ title }) => title).join('、')
-  return `【用户修改要求】${words || `换一种拆解，不要重复这一组：${titles}`}`
 }

@@ -1,45 +1,40 @@
 import { priorityNames } from '../../../shared/agent/priorityNames'
-import { addUsage, noUsage } from '../../../shared/agent/usage'
 import type { Requirement } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import type { AgentNode } from '../task/nodes'
-import { analyzeRequirements } from './analyzeRequirements'
-import { type ApprovedPlan, approvePlan } from './approvePlan'
+import { type ApprovedPlan, approvePlan, type PlanRemark } from './approvePlan'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
+import { Planner } from './Planner'
 import type { Analysis } from './readAnalysis'
 
 /** Splits a goal into requirements and a plan, which the user approves. */
 export const nodeAnalyze: AgentNode = async (state, context) => {
-  const { stream, decisionMgr } = context
+  const { stream } = context
   stream.emitStatus('clarifying', '🤔 让我想想你需要什么...')
-  let tokenUsage = noUsage
-  const changeRequests: string[] = []
-  const analyze = async (changeRequest?: string) => {
-    if (changeRequest) changeRequests.push(changeRequest)
-    const analysis = await analyzeRequirements(state, context, changeRequests.join('\n'))
-    stream.accumulateTokenUsage(analysis.tokenUsage)
-    tokenUsage = addUsage(tokenUsage, analysis.tokenUsage)
-    return analysis
-  }
-  const found = await analyze()
-  const approved: ApprovedPlan = state.planApproved ? found : await approvePlan(found, decisionMgr, analyze)
-  const { understanding, requirements, changes = [] } = approved
+  const planner = new Planner(state, context)
+  const found = await planner.plan()
+  const approved: ApprovedPlan = state.planApproved
+    ? { ...found, remarks: [] }
+    : await approvePlan(found, planner, context)
+  const { understanding, requirements, remarks } = approved
   const plan = buildPlanFromRequirements(requirements)
   if (plan.length > 1) stream.emitStream(describe({ understanding, requirements }), 'analyze')
   return {
     understanding,
     requirements,
-    tokenUsage,
+    tokenUsage: planner.tokenUsage,
     plan,
     planApproved: true,
-    ...(changes.length > 0 && { messages: [changeMessage(changes.join('\n'))] }),
+    ...(remarks.length > 0 && { messages: [messageOf(remarks)] }),
   }
 }
 
-const changeMessage = (changes: string): LLMMessage => ({
+const messageOf = (remarks: PlanRemark[]): LLMMessage => ({
   role: 'user',
-  content: `【用户对计划的修改】${changes}`,
-  said: changes,
+  content: remarks
+    .map(({ said, context }) => [`【用户对计划说】${said}`, context].filter(Boolean).join('\n'))
+    .join('\n\n'),
+  said: remarks.map(({ said }) => said).join('\n'),
 })
 
 function describe({ understanding, requirements }: Analysis): string {

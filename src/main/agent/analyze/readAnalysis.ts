@@ -32,6 +32,15 @@ export function readAnalysis(answer: string, goal: string): Analysis {
   }
 }
 
+/** Reads a requirement or step that a model has added to a plan or changed. */
+export const readChanged = {
+  requirement(given: unknown): Requirement | undefined {
+    const entry = readEntry(given)
+    return entry && requirementOf(entry, [textOf(entry.title) || textOf(entry.description)], 0)
+  },
+  step: stepOf,
+}
+
 /** Some models write a requirement as a string in place of an object. */
 function readEntry(entry: unknown): JsonRecord | undefined {
   if (typeof entry === 'string') return entry.trim() ? { description: entry.trim() } : undefined

@@ -6,6 +6,8 @@ import { untilStopped } from '../../../base/processes/untilStopped'
 import { WorkClock } from '../../../base/processes/WorkClock'
 
 interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
+  /** Set to repeat a question: the page then still has what the user has selected. */
+  promptId?: string
   /**
    * After `ms` without an answer the question resolves with `timedOut`, and the user sees `notice`. Without a timeout
    * it waits indefinitely.
@@ -46,13 +48,16 @@ export class HumanDecisionManager {
   ) {}
 
   /** Asks a question and returns the answer. Rejects when the task is stopped. */
-  async requestDecision({ timeout, ...question }: DecisionRequest): Promise<DecisionResult> {
+  async requestDecision({
+    timeout,
+    promptId = randomUUID(),
+    ...question
+  }: DecisionRequest): Promise<DecisionResult> {
     if (this.signal.aborted) throw interruptionError()
     if (this.settings.isUnattended) {
       if (timeout) this.stream.emitOperation(`⏱️ 无人值守，${timeout.notice}`)
       return unanswered
     }
-    const promptId = randomUUID()
     let timer: NodeJS.Timeout | undefined
     const { clock = new WorkClock() } = this.settings
     const answer = new Promise<DecisionResult>((resolve) => {
