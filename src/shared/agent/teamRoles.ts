@@ -74,10 +74,6 @@ export const BUILTIN_TEAM_ROLES = [
     description: '测试策略、用例设计、质量把关',
     color: '#a855f7',
   },
-] as const satisfies readonly TeamRoleProfile[]
-
-/** Roles that a task request can name, but that the page doesn't offer. */
-export const FURTHER_TEAM_ROLES = [
   {
     id: 'architect',
     name: '架构师',
@@ -123,7 +119,16 @@ export const TEAM_TEMPLATES: readonly TaskTeam[] = [
     id: 'all-round',
     name: '全能团队',
     description: '8 个角色全员协作，什么任务都能干',
-    roleIds: BUILTIN_TEAM_ROLES.map(({ id }) => id),
+    roleIds: [
+      'requirement-analyst',
+      'product-manager',
+      'project-manager',
+      'ui-designer',
+      'frontend-engineer',
+      'backend-engineer',
+      'devops-engineer',
+      'test-engineer',
+    ],
   },
   {
     id: 'frontend-focus',

@@ -1,4 +1,4 @@
-import { BUILTIN_TEAM_ROLES, FURTHER_TEAM_ROLES, type TeamRoleProfile } from '../../../shared/agent/teamRoles'
+import { BUILTIN_TEAM_ROLES, type TeamRoleProfile } from '../../../shared/agent/teamRoles'
 
 /** A team role with its instructions for the model. */
 export interface TeamRole extends TeamRoleProfile {
@@ -7,9 +7,7 @@ export interface TeamRole extends TeamRoleProfile {
   deliverablePrompt?: string
 }
 
-const profiles = [...BUILTIN_TEAM_ROLES, ...FURTHER_TEAM_ROLES]
-
-const duties: Record<(typeof profiles)[number]['id'], string> = {
+const duties: Record<(typeof BUILTIN_TEAM_ROLES)[number]['id'], string> = {
   'requirement-analyst':
     '弄清目标和范围，列出功能点和优先级，为每个功能点写出可以客观检查的验收标准，指出风险和你所作的假设。',
   'product-manager': '从用户的价值判断做什么、不做什么，定下先后和核心流程，修正或补充前面的需求分析。',
@@ -24,7 +22,7 @@ const duties: Record<(typeof profiles)[number]['id'], string> = {
     '审查团队写出的代码：是否真正实现目标，有没有遗漏的分支、缺失的依赖和安全问题。每个问题写明文件、行号和改法。',
 }
 
-const builtIn: readonly TeamRole[] = profiles.map((profile) => ({
+const builtIn: readonly TeamRole[] = BUILTIN_TEAM_ROLES.map((profile) => ({
   ...profile,
   systemPrompt: duties[profile.id],
 }))

@@ -1,11 +1,7 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
 import type { CustomRole } from '../../../../shared/agent/taskRequest'
-import {
-  BUILTIN_TEAM_ROLES,
-  FURTHER_TEAM_ROLES,
-  type TeamRoleProfile,
-} from '../../../../shared/agent/teamRoles'
+import { BUILTIN_TEAM_ROLES, type TeamRoleProfile } from '../../../../shared/agent/teamRoles'
 import { isRecord, parseList } from '../../../../shared/record'
 import { fetchAdministratorSettings } from '../../../services/fetchAdministratorSettings'
 
@@ -41,7 +37,7 @@ function asCustomRole(value: unknown): CustomRole[] {
     deliverablePrompt: text('deliverablePrompt'),
   }
   const isWhole = [role.id, role.name, role.systemPrompt].every((text) => text.trim() !== '')
-  const isBuiltIn = [...BUILTIN_TEAM_ROLES, ...FURTHER_TEAM_ROLES].some(({ id }) => id === role.id)
+  const isBuiltIn = BUILTIN_TEAM_ROLES.some(({ id }) => id === role.id)
   return isWhole && !isBuiltIn ? [role] : []
 }
 
