@@ -15,10 +15,12 @@ const write = (name: string, content: string): Turn => ({
 /** Sets the turns of each role by its name. After its calls, a role reports that it is done. */
 function playRoles(turns: Record<string, Turn>) {
   models.play(({ body: { messages, tools } }) => {
-    const role = Object.keys(turns).find((name) => JSON.stringify(messages).includes(`你是「${name}」`))
-    if (!role || !tools) return { text: '好。' }
-    const turn = turns[role]!
-    return turn.calls && messages.some(({ role }) => role === 'tool') ? { text: `${role}做好了。` } : turn
+    const begun = messages.findLastIndex(({ content }) => String(content).includes('现在你是「'))
+    const [, role = ''] = /现在你是「(.*?)」/.exec(String(messages[begun]?.content)) ?? []
+    const turn = turns[role]
+    if (!turn || !tools) return { text: '好。' }
+    const hasCalled = messages.slice(begun).some(({ role }) => role === 'tool')
+    return turn.calls && hasCalled ? { text: `${role}做好了。` } : turn
   })
 }
 
@@ -80,14 +82,12 @@ test('a role needs consent to delete files, and pausing delays the next role', a
   await shown('已停止')
   await ended()
   expect(await partOf('测试工程师')).toBe('')
-  playRoles({
-    UI设计师: { text: '设计师接着做。' },
-    前端工程师: { text: '好。' },
-    测试工程师: { text: '好。' },
-  })
+  playRoles({ 前端工程师: { text: '前端接着做。' } })
   await say('继续')
-  await shown('设计师接着做')
+  await shown('前端接着做')
   await ended()
+  const roles = await page.$$eval('.row-role strong', (names) => names.map((name) => name.textContent))
+  expect(roles).toEqual(['UI设计师', '前端工程师', '前端工程师', '测试工程师'])
 })
 
 test('a team whose roles all fail has failed, and can only be restarted', async () => {
@@ -106,7 +106,7 @@ test('a team whose roles all fail has failed, and can only be restarted', async 
 
 test('a message that needs no team is answered by a single agent', async () => {
   models.play(({ body: { messages } }) => ({
-    text: JSON.stringify(messages).includes('需不需要团队动手') ? '{"needsTeam": false}' : '不客气！',
+    text: JSON.stringify(messages).includes('哪些成员有事要做') ? '{"roles": []}' : '不客气！',
   }))
   await newChat({ path: folder, name: 'shop' })
   await say('谢谢')
@@ -137,7 +137,7 @@ test('a team reports work that all roles have left open, and the next task is no
   await ended()
 })
 
-test('a reply to a waiting role is sent to the whole team, with the goal', async () => {
+test('a role gets the reply to its question, and the others go on after it', async () => {
   await newChat({ path: folder, name: 'shop' })
   const need = '请选一种颜色'
   playRoles({ UI设计师: { text: '先定颜色。', calls: [{ name: 'task_incomplete', args: { need } }] } })
@@ -149,7 +149,7 @@ test('a reply to a waiting role is sent to the whole team, with the goal', async
   await shown('前端工程师做好了')
   await ended()
   const request = models.asked.find(({ body }) => JSON.stringify(body).includes('就用绿色'))!.body
-  expect(JSON.stringify(request)).toContain(`${goal}\\n\\n（补充：绿色）`)
+  expect(JSON.stringify(request)).toMatch(new RegExp(`${goal}.*${need}.*绿色`))
 })
 
 test('the user’s own agent works alone, with its instructions and only its tools', async () => {

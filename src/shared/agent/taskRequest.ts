@@ -132,8 +132,8 @@ export const taskRequest = z.object({
   memories: optional(z.array(z.object({ title: text.catch(''), content: text }))),
   /** The members of the team that carries out the task. */
   roleIds: optional(z.array(text).readonly()),
-  /** A single agent may take the task when a team isn't needed, such as for a question. */
-  mayBeAlone: optionalIfValid(z.boolean()),
+  /** Only those members work that have something to do. If none has, such as for a question, a single agent answers. */
+  onlyNeeded: optionalIfValid(z.boolean()),
   /** Roles from the cloud service's settings. Invalid ones are left out. */
   customRoles: optionalIfValid(
     z

@@ -62,8 +62,9 @@ export function registerAgentOperations(
     teamExecute: (request) => execute(request, runTeam),
     async cancel(taskId) {
       const task = runningTask(taskId)
+      const { checkpoint } = tasksOfPage(taskId)[0] ?? {} // of a team, that of its current role
       task?.cancel()
-      await task?.checkpoint.stored // the page reads the checkpoint right after this call
+      await checkpoint?.stored // the page reads the checkpoint right after this call
       return task ? { success: true } : failure('任务未找到')
     },
     async teamPause(taskId) {

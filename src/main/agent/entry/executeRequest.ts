@@ -64,15 +64,14 @@ export async function executeRequest<Answer>(
 ): Promise<Answer | Failure> {
   const { data, error } = taskRequest.safeParse(value)
   if (!data) return failure(`任务请求不完整：${error.issues.map(({ path }) => path.join('.')).join('、')}`)
-  const { taskId, context, roleIds } = data
+  const { taskId, context } = data
   if (runningTask(taskId)) return failure('这个任务已经在运行')
   const { conversationId } = context
   const turn = conversationId ? new TurnWriter(entry.services.turns, conversationId, taskId) : undefined
   const answer = await runAccepted(data, turn, entry)
-  // Don't store the question if the page will send the task again because no slot was free, or for a team, whose turns
-  // aren't stored.
+  // Don't store the question if the page will send the task again because no slot was free.
   const isSentAgain = 'slotRefused' in Object(answer)
-  if (turn && !turn.hasBegun && !isSentAgain && !roleIds?.length) await keepQuestion(turn, data)
+  if (turn && !turn.conversation && !isSentAgain) await keepQuestion(turn, data)
   return answer
 }
 

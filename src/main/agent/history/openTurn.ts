@@ -13,7 +13,7 @@ import { canBeWorkspace } from '../../workspace/folders/pathRules'
 import { backupServiceIfAny } from '../../workspace/history/FileBackupService'
 import type { UndoneChange } from '../../workspace/history/ChangeLog'
 import { nameFiles } from './nameFiles'
-import { type History, readHistory } from './readHistory'
+import { type History, readHistory, withOutcomes } from './readHistory'
 
 const maxGoalLength = 300
 const interruptedNote = '上一个任务中断了，没有做完。'
@@ -38,7 +38,17 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const history = await readHistory(earlierMessages, readTurn, question)
   const { stoppedTasks } = history
   const state = { ...given, stoppedTasks, allowedPaths: openFoldersOf(given, history) }
-  const words = isResumed ? reply || continuePrompt(state.goal) : state.rolePrompt || state.goal
+  const { conversation } = task.turn ?? {}
+  if (conversation) {
+    // A role of the same team has worked before: continue its messages.
+    const messages = [...withOutcomes(conversation), { role: 'user' as const, content: state.rolePrompt }]
+    task.turn?.save(messages)
+    return { ...state, messages }
+  }
+  const isReply = isResumed && reply !== undefined // the conversation already contains the role
+  const words = isReply
+    ? reply
+    : `${isResumed ? continuePrompt(state.goal) : state.goal}\n\n${state.rolePrompt}`.trim()
   const changes = await changesSince(history, earlierMessages, state.workspacePath)
   const news = [!isResumed && stoppedTasks.length > 0 && interruptedNote, changes].filter(Boolean).join('\n')
   const facts = [

@@ -94,7 +94,7 @@ const hasExactlyIds = (said: readonly EarlierMessage[], ids: string[]): boolean 
   said.length === ids.length && said.every(({ id }, at) => id === ids[at])
 
 /** Adds results for calls that were running when the program was interrupted, saying that their outcome is unknown. */
-function withOutcomes(messages: LLMMessage[]): LLMMessage[] {
+export function withOutcomes(messages: LLMMessage[]): LLMMessage[] {
   const last = messages.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
   const answered = new Set(messages.slice(last + 1).map(({ tool_call_id: id }) => id))
   const open = messages[last]?.tool_calls?.filter(({ id }) => !answered.has(id)) ?? []

@@ -33,7 +33,7 @@ export interface TaskParts {
   page?: Pick<TaskPage, 'send'>
   /** Stores the checkpoints from which the task can resume after a crash. */
   checkpoints?: CheckpointRecords
-  /** Stores the messages of this turn for the next ones. */
+  /** Stores the messages of this turn for the next ones. The roles of a team share that of their team. */
   turn?: TurnWriter
   said?: string[]
   /**
@@ -118,9 +118,9 @@ export class Task implements TaskContext {
       tools: [...(this.request.context.allowedTools ?? [])],
       overwrites: [...(this.request.context.allowedOverwrites ?? [])],
     }
-    this.checkpoint = new Checkpoint(this, checkpoints)
-    this.turn = parts.turn
-    this.record = parts.turn?.record ?? parent?.record
+    this.checkpoint = new Checkpoint(this, checkpoints ?? parent?.checkpoint.records)
+    this.turn = parts.turn ?? parent?.turn
+    this.record = this.turn?.record
     parent?.children.add(this)
     if (parent) return
     this.stream.onEvent((event) => {

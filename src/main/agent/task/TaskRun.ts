@@ -22,16 +22,18 @@ export interface AgentServices {
 
 /** The work of one team role. */
 export interface Assignment {
-  /** The prompt for the role. */
+  /** Tells the model its role. The goal comes before it, or is in the conversation already. */
   prompt: string
   /** Whether the role may end with only an answer, even if the goal asks for changes. */
   mayOnlyAnswer: boolean
   /** The list of available skills for the prompt. */
   skillGuide: string
   /** The calls of the previous roles. */
-  earlierCalls: ToolExecutionRecord[]
-  /** Whether another role continues the work. Only the last one is judged, over the work of all. */
-  hasSuccessor: boolean
+  earlierCalls: readonly ToolExecutionRecord[]
+  /** The ids of the roles that continue the work. Only the last role is judged, over the work of all. */
+  rolesAfter: readonly string[]
+  /** The ids of all roles that haven't ended. */
+  rolesLeft: readonly string[]
 }
 
 /** A running task with the services and settings that it uses. The request is in `task.request`. */

@@ -14,21 +14,19 @@ import type { TeamRole } from './teamRoles'
 /** The roles that must change files. The others may complete their work with an answer alone. */
 const IMPLEMENTATION_ROLE_IDS = ['frontend-engineer', 'backend-engineer', 'devops-engineer']
 const maxTitleLength = 200
-/** Conclusions are cut to this length, because each later role and task gets them in its prompt. */
-const maxConclusionLength = 20_000
 
 interface RoleResult {
   role: TeamRole
   ending: TurnEnding
-  /** The role's final answer. */
+  /** The role's final answer; empty after an error. */
   conclusion: string
   /** Whether the role failed because of an error, such as a request that the model service refused. */
   hasCrashed: boolean
 }
 
 /**
- * Runs several roles one after another on the same goal and folder. Each role gets the conclusions of the previous
- * ones.
+ * Runs several roles one after another on the same goal and folder. Each role continues the conversation of the
+ * previous ones. The first role may resume from the checkpoint of the request.
  */
 export class TeamOrchestrator {
   tokenUsage = noUsage
@@ -75,8 +73,8 @@ export class TeamOrchestrator {
     return this.ends
       .map(({ role, ending, conclusion }) => {
         const open = ending.kind === 'unfinished' ? ending.reasons.join('；') : ''
-        const note = open && !conclusion.includes(open) ? `\n\n（没有完成：${open}）` : ''
-        return `## ${labelOf(role)} 的结论\n\n${conclusion}${note}`
+        const note = open && !conclusion.includes(open) && `（没有完成：${open}）`
+        return [`## ${labelOf(role)} 的结论`, conclusion, note].filter(Boolean).join('\n\n')
       })
       .join('\n\n')
   }
@@ -110,14 +108,22 @@ export class TeamOrchestrator {
     const parts = {
       taskId: `${taskId}-${place}`,
       streamGroup: part.group,
-      // Roles always work in `craft` mode, and never resume from a checkpoint.
-      request: { ...request, mode: 'craft', context: { ...request.context, checkpoint: undefined } },
+      // Roles always work in `craft` mode. Only the first one can resume.
+      request: {
+        ...request,
+        mode: 'craft',
+        context: at === 0 ? request.context : { ...request.context, checkpoint: undefined },
+      },
     }
     const title = request.goal.slice(0, maxTitleLength)
     const result = await runInTask(parts, async (task) => {
-      const end = await executeTaskWithSettle({ ...run, task, title, assignment: this.assignmentOf(role) })
-      // The next role's commands start in the workspace again.
-      if (task.calls.length > 0) this.calls = task.calls.map((call) => ({ ...call, finalCwd: undefined }))
+      const end = await executeTaskWithSettle({
+        ...run,
+        task,
+        title,
+        assignment: this.assignmentOf(role, at),
+      })
+      if (task.calls.length > 0) this.calls = [...task.calls]
       return end
     })
     this.tokenUsage = addUsage(this.tokenUsage, result.tokenUsage)
@@ -129,19 +135,24 @@ export class TeamOrchestrator {
     return {
       role,
       ending,
-      conclusion: shortenConclusion(result.answer || result.result),
+      conclusion: hasCrashed ? '' : result.answer || result.result,
       hasCrashed,
     }
   }
 
-  private assignmentOf(role: TeamRole): Assignment {
-    const { conclusions, roles, skillGuide } = this
-    const { goal } = this.run.task.request
-    const prompt = rolePrompt(role, { goal, roles, conclusions })
-    const hasSuccessor = role !== roles.at(-1)
-    // The last role is asked how the work ends, because its closing call decides that for the whole team.
-    const mayOnlyAnswer = hasSuccessor && !IMPLEMENTATION_ROLE_IDS.includes(role.id)
-    return { prompt, mayOnlyAnswer, skillGuide, earlierCalls: this.calls, hasSuccessor }
+  private assignmentOf(role: TeamRole, at: number): Assignment {
+    const { roles, skillGuide, ends } = this
+    // If several roles fail one after another, none has taken over their work.
+    const firstOpen = ends.findLastIndex(({ hasCrashed }) => !hasCrashed) + 1
+    const idsFrom = (from: number) => roles.slice(from).map(({ id }) => id)
+    const [rolesLeft, rolesAfter] = [idsFrom(firstOpen), idsFrom(at + 1)]
+    const hasSuccessor = rolesAfter.length > 0
+    return {
+      prompt: rolePrompt(role, { roles, failed: roles.slice(firstOpen, at) }),
+      // The last role is asked how the work ends, because its closing call decides that for the whole team.
+      mayOnlyAnswer: hasSuccessor && !IMPLEMENTATION_ROLE_IDS.includes(role.id),
+      ...{ skillGuide, rolesLeft, rolesAfter, earlierCalls: this.calls },
+    }
   }
 }
 
@@ -156,9 +167,6 @@ const endLabels = {
 function endingOf({ ending, error, result }: TaskResult): TurnEnding {
   return ending ?? { kind: 'unfinished', reasons: [error ?? (result || FAILED_TEXT)] }
 }
-
-const shortenConclusion = (text: string): string =>
-  text.length > maxConclusionLength ? `${text.slice(0, maxConclusionLength)}…（后面还有，已省略）` : text
 
 /** Returns the id with only letters that are safe in names, since the ids of custom roles may be any text. */
 const safeId = (id: string): string => id.replace(/[^\w-]+/g, '-').slice(0, 60)

@@ -5,12 +5,15 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AgentEvent, RolePart } from '../../../shared/agent/events'
 import type { TeamTaskRequest } from '../../../shared/agent/taskRequest'
 import type { PendingToolApproval } from '../../../shared/agent/work'
+import type { LLMMessage } from '../../models/request/types'
 import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { startTestProgram } from '../entry/testPage'
+import { nodeExecute } from '../execute/nodeExecute'
+import { nodeFinalize } from '../finish/nodeFinalize'
 import type { AgentNodes } from '../task/nodes'
 import { awaitToolApproval } from '../task/questions/approvals'
 import { reportErrorToUser } from '../task/questions/questions'
-import type { AgentState } from '../task/state/AgentState'
+import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { endEvents, scriptedProvider, untilTaskStops } from '../testAgent'
 
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
@@ -52,21 +55,78 @@ const textsOfGroup = (events: AgentEvent[], group: string) =>
 
 const ends = (parts: RolePart[]) => parts.flatMap(({ id, end }) => (end ? `${id} ${end}` : []))
 
-test('a role gets the answers of the previous roles, without the notes that the program adds for the user', async () => {
-  const orders: string[] = []
-  const { start } = team({
-    async execute(state) {
-      orders.push(String(state.messages.at(-1)?.content))
-      return { ...done(state), messages: [{ role: 'assistant', content: '用蓝色。' }] }
-    },
-    finalize: async () => ({ finalResult: '用蓝色。\n\n🧹 提示：还留有临时文件', ending: { kind: 'done' } }),
+/** Returns the requests of a task to the model, and the last message of each. */
+const requestsOf = ({ asked }: { asked: unknown[] }) => {
+  const requests = asked as LLMMessage[][]
+  return { requests, orders: requests.map((messages) => String(messages.at(-1)?.content)) }
+}
+
+test('each role continues the conversation of the previous roles, and so does the next task', async () => {
+  const { start, provider } = team({ execute: nodeExecute, finalize: nodeFinalize })
+  await start()
+  const { requests, orders } = requestsOf(provider)
+  expect(orders[0]).toMatch(new RegExp(`^${goal}[^]*现在你是「UI设计师」`))
+  expect(orders[1]).toMatch(/^这个目标由一个团队[^]*现在你是「前端工程师」/)
+  for (const [at, request] of requests.entries())
+    if (at > 0) expect(request.slice(0, requests[at - 1]!.length)).toEqual(requests[at - 1])
+  const earlierMessages = [
+    { id: 'q', role: 'user' as const, content: goal },
+    { id: 'a', role: 'assistant' as const, content: 'fine', taskId: 'team' },
+  ]
+  await start({
+    taskId: 'next',
+    goal: '后来呢',
+    context: { workspacePath: workspace, conversationId: 'team', earlierMessages },
   })
-  await start({ taskId: 'words' })
-  expect(orders[1]).toContain('的结论\n\n用蓝色。')
-  expect(orders[1]).not.toContain('🧹')
+  const later = JSON.stringify(requests.findLast((messages) => messages.length > 2))
+  expect(later).toMatch(/现在你是「UI设计师」.*现在你是「前端工程师」.*现在你是「测试工程师」.*后来呢/)
 })
 
-test('each role gets the previous conclusions, and its messages are streamed in a separate group', async () => {
+test('a stopped team goes on with the first role that hasn’t ended, and an answered one with the reply', async () => {
+  const begun: string[] = []
+  let answer = (_role: string): Promise<StateUpdate> | StateUpdate => ({ iterationCount: 1 })
+  const { start, call, kept, provider } = team({
+    async execute(state) {
+      const [, role = ''] = /「(.*?)」/.exec(state.rolePrompt.split('现在你是')[1]!)!
+      begun.push(
+        `${role} ${state.isResumed ? '继续' : '开始'} ${state.isReply ? state.messages.at(-1)?.said : ''}`.trim(),
+      )
+      return answer(role)
+    },
+    finalize: async (state) => ({
+      finalResult: 'ok',
+      ending: state.finalResult ? { kind: 'waiting', need: state.finalResult } : { kind: 'done' },
+    }),
+  })
+  answer = (role) => (role === '前端工程师' ? untilTaskStops() : {})
+  const running = start({ taskId: 'one' })
+  await until(() => expect(begun).toHaveLength(2))
+  await call('cancel', 'one')
+  await running
+  expect(kept.get('one')?.roleIds).toEqual(['frontend-engineer', 'test-engineer'])
+
+  const goOn = (from: string, taskId: string, reply?: string) => {
+    const checkpoint = kept.get(from)!
+    const context = { workspacePath: workspace, conversationId: taskId, checkpoint, reply }
+    return start({ taskId, roleIds: checkpoint.roleIds, context })
+  }
+  answer = (role) => ({ finalResult: role === '前端工程师' ? '什么颜色？' : '' })
+  await goOn('one', 'two')
+  expect([...kept.keys()]).toEqual(['two'])
+  answer = () => ({})
+  await goOn('two', 'three', '绿色')
+  expect(begun).toEqual([
+    'UI设计师 开始',
+    '前端工程师 开始',
+    '前端工程师 继续',
+    '前端工程师 继续 绿色',
+    '测试工程师 开始',
+  ])
+  expect(kept.size).toBe(0)
+  expect(provider.asked).toEqual([])
+})
+
+test('the messages of each role are streamed in a separate group', async () => {
   const goals: string[] = []
   let before: unknown
   const { start, events, parts, services } = team({
@@ -85,8 +145,7 @@ test('each role gets the previous conclusions, and its messages are streamed in 
     },
   })
   expect(goals[0]).toMatch(/🎨 UI设计师（你） → 💻 前端工程师 → 🧪 测试工程师[^]*后面的角色接着做/)
-  expect(goals[0]).not.toContain('前面的角色说')
-  expect(goals[2]).toMatch(/你是「测试工程师」🧪[^]*直接补上[^]*UI设计师 的结论[^]*前端工程师 的结论/)
+  expect(goals[2]).toMatch(/你是「测试工程师」🧪[^]*直接补上/)
   expect(textsOfGroup(events('team'), 'team-frontend-engineer-1/').join('')).toBe(
     'words of team-frontend-engineer-1',
   )
@@ -159,16 +218,19 @@ test('a stop ends the current role, and no other starts', async () => {
 
 test('goes on after a role has failed, and fails when all roles have', async () => {
   const failing = new Set(['team-ui-designer-0'])
+  const orders: string[] = []
   const { start, parts, events, kept } = team({
     async execute(state) {
+      orders.push(state.rolePrompt)
       if (failing.has(state.taskId)) throw new Error('API error 401: invalid api key')
       return done(state)
     },
   })
   expect(await start()).toMatchObject({
     success: true,
-    data: { success: true, result: expect.stringContaining('UI设计师 的结论\n\n请求失败，请重试\n') },
+    data: { success: true, result: expect.stringContaining('UI设计师 的结论\n\n（没有完成：请求失败') },
   })
+  expect(orders.map((order) => order.includes('UI设计师 因为出错中断了'))).toEqual([false, true, false])
   expect(ends(parts())).toEqual([
     'ui-designer failed',
     'frontend-engineer completed',
@@ -183,7 +245,7 @@ test('goes on after a role has failed, and fails when all roles have', async () 
     'status error',
     'complete 请求失败，请重试',
   ])
-  expect(kept.size).toBe(0)
+  expect(kept.get('dead')?.roleIds).toEqual(threeRoles) // none of them has done its part
 })
 
 test('a pause delays the next role until the user resumes', async () => {
@@ -232,14 +294,18 @@ test('fails without a valid role', async () => {
 })
 
 test.each([
-  ['谢谢', true, '{"needsTeam": false}', 'a single agent'],
-  ['修改 logo 的颜色', true, '{"needsTeam": true}', 'the team'],
-  ['修改 logo 的颜色', true, '我不知道', 'the team'],
-  ['这个项目怎么启动？', undefined, '{"needsTeam": false}', 'the team'],
-])('message %s, mayBeAlone %s, model reply %s: handled by %s', async (said, mayBeAlone, answer, by) => {
-  const { start, parts, services } = team()
+  ['谢谢', true, '{"roles": []}', []],
+  ['修改 logo 的颜色', true, '{"roles": ["frontend-engineer"]}', ['frontend-engineer']],
+  ['修改 logo 的颜色', true, '{"roles": ["测试工程师", "UI设计师"]}', ['ui-designer', 'test-engineer']],
+  ['修改 logo 的颜色', true, '我不知道', threeRoles],
+  ['修改 logo 的颜色', true, '{"roles": ["painter"]}', threeRoles],
+  ['这个项目怎么启动？', undefined, '{"roles": []}', threeRoles],
+])('message %s, onlyNeeded %s, model reply %s: the roles %j work', async (said, onlyNeeded, answer, ids) => {
+  const { start, parts, events, services } = team()
   services.createProvider = () => scriptedProvider(answer)
-  const isByTeam = by === 'the team'
-  expect(await start({ goal: said, mayBeAlone })).toMatchObject({ success: true, data: { isByTeam } })
-  expect(parts().length > 0).toBe(isByTeam)
+  const isByTeam = ids.length > 0
+  expect(await start({ goal: said, onlyNeeded })).toMatchObject({ success: true, data: { isByTeam } })
+  expect(ends(parts())).toEqual(ids.map((id) => `${id} completed`))
+  const idle = JSON.stringify(events('team')).includes('这次没有事要做')
+  expect(idle).toBe(isByTeam && ids.length < threeRoles.length)
 })

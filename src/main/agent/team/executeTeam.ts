@@ -17,6 +17,7 @@ export async function executeTeam(
   const { outcome, signal, stream } = task
   const { userId, context } = task.request
   const { conversationId = '' } = context
+  const beganAt = Date.now()
   const team = new TeamOrchestrator(run, roles)
   task.pause = () => team.pause()
   task.resume = () => team.resume()
@@ -34,12 +35,13 @@ export async function executeTeam(
     return failure(FAILED_TEXT)
   }
   const { ending, conclusions: result, tokenUsage } = team
-  const { files, hasChangedNothing } = await summarizeChanges(team.calls)
+  // After a reply, the results of the earlier calls were already reported.
+  const latest = context.reply ? team.calls.filter(({ timestamp }) => timestamp >= beganAt) : team.calls
+  const { files, hasChangedNothing } = await summarizeChanges(latest)
   const isOver = hasSucceeded(ending)
   if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
   if (ending.kind === 'answered') for (const doubt of ending.doubts ?? []) stream.emitOperation(`⚠️ ${doubt}`)
   outcome.report({ kind: 'ended', ending, result, files, tokenUsage, hasChangedNothing })
-  if (isOver) await task.checkpoint.clearAll(conversationId)
   if (isOver) await rememberTeam({ userId, workspacePath, conversationId, files })
   return { success: true, data: { success: isOver, result, isByTeam: true } }
 }

@@ -1,24 +1,22 @@
 import type { TeamRole } from './teamRoles'
 
 interface TeamWork {
-  goal: string
   /** The whole team, in working order. */
   roles: readonly TeamRole[]
-  /** The final answers of the previous roles. */
-  conclusions: string
+  /** The previous roles whose work an error has ended. */
+  failed: readonly TeamRole[]
 }
 
-/** Builds the prompt for a team role. */
-export function rolePrompt(role: TeamRole, { goal, roles, conclusions }: TeamWork): string {
+/** Tells the model which role of the team it takes now. */
+export function rolePrompt(role: TeamRole, { roles, failed }: TeamWork): string {
   const others = roles.map((each) => (each === role ? `${labelOf(each)}（你）` : labelOf(each)))
   const isLast = roles.at(-1) === role
   const sections = [
-    goal,
     `这个目标由一个团队在同一个工作区里依次完成：${others.join(' → ')}。
-你是「${role.name}」${role.emoji}。${role.systemPrompt}
+现在你是「${role.name}」${role.emoji}。${role.systemPrompt}
 ${isLast ? '后面没有别的角色了：团队留下的缺口和缺陷，请直接补上、改好。收尾时说明的是整个目标，不只是你的部分：还有没做完的，就用 task_incomplete 写明。' : '只做你职责内的部分，其余的由后面的角色接着做。'}目标里没有需要你做的，说明原因就可以结束。`,
+    failed.length > 0 && `${failed.map(labelOf).join('、')} 因为出错中断了，这部分还没有做完。`,
     role.deliverablePrompt,
-    conclusions && `# 前面的角色说\n\n${conclusions}`,
   ]
   return sections.filter(Boolean).join('\n\n')
 }

@@ -23,6 +23,8 @@ export interface AgentTask {
   modelId?: string
   /** The roles of the team that works on the task; undefined for a single agent. */
   roleIds?: readonly string[]
+  /** Only those roles work that have something to do. */
+  onlyNeeded?: boolean
   /** Whether the team pauses before the next role. */
   isHeld?: boolean
   /** The current activity, or one of `END_STATES`. */

@@ -39,7 +39,18 @@ export function isRepeatedAtEnd(step: AgentStep, task: AgentTask): boolean {
 }
 
 export function lastText({ steps }: AgentTask): string | undefined {
-  return steps.findLast(({ type, metadata }) => type === 'stream' && !metadata.isOperation)?.content.trim()
+  return steps.findLast(isText)?.content.trim()
+}
+
+const isText = ({ type, metadata }: AgentStep) => type === 'stream' && !metadata.isOperation
+
+/** Returns the last text of a single agent, or that of each role of a team. */
+export function lastTexts({ steps }: AgentTask): string[] {
+  const texts = steps.filter(isText)
+  const roleOf = (step?: AgentStep) => /^team-[^/]*/.exec(step?.metadata.streamGroupId ?? '')?.[0]
+  const isLast = (step: AgentStep, at: number) =>
+    at === texts.length - 1 || roleOf(step) !== roleOf(texts[at + 1])
+  return texts.filter(isLast).map(({ content }) => content.trim())
 }
 
 /** Returns a task's answer without the program's notes about its work. */

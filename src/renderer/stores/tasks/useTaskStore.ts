@@ -8,7 +8,7 @@ import { claimTask, isKeptElsewhere, releaseTask } from './taskOwner'
 import { isStored, storeWithRetry } from '../../storage/storeWithRetry'
 
 type NewTask = Required<Pick<AgentTask, 'title' | 'goal' | 'modelId' | 'conversationId'>> &
-  Pick<AgentTask, 'roleIds'>
+  Pick<AgentTask, 'roleIds' | 'onlyNeeded'>
 
 interface TaskStore {
   /** The tasks that are running or visible, the newest first. */

@@ -21,7 +21,7 @@ export class Checkpoint {
 
   constructor(
     private readonly task: Task,
-    private readonly records?: CheckpointRecords,
+    readonly records?: CheckpointRecords,
   ) {}
 
   /** Settles when all saved data is written. */
@@ -29,30 +29,32 @@ export class Checkpoint {
     return this.writing ?? Promise.resolve()
   }
 
-  /** Stores the task's state with the calls of the current loop, and with the folders if the user has changed them. */
-  save(folders?: Pick<AgentState, 'workspacePath' | 'allowedPaths'>): void {
-    const { state, calls, parent, signal } = this.task
-    // A nested task can't be resumed without its parent.
-    if (!state || parent || signal.aborted) return
+  /**
+   * Stores the task's state with the calls of the current loop and with `changes`, such as folders that the user has
+   * allowed. The state of a team role is stored under the id of its team.
+   */
+  save(changes?: Partial<AgentState>): void {
+    const { state, calls, pageTaskId, signal } = this.task
+    if (!state || signal.aborted) return
     const toolExecutions = [...state.toolExecutions, ...calls]
-    this.next = () => checkpointOf({ ...state, ...folders, toolExecutions })
+    this.next = () => checkpointOf({ ...state, ...changes, taskId: pageTaskId, toolExecutions })
     this.writing ??= this.write()
   }
 
   /**
-   * Called at the end of a turn. Keeps the checkpoint of unfinished work. Finished work also deletes the conversation's
-   * older checkpoints, but a mere answer doesn't.
+   * Called at the end of a turn. Keeps the checkpoint of unfinished work, also of a team whose next role hasn't begun.
+   * Finished work also deletes the conversation's older checkpoints, but a mere answer doesn't.
    */
   settle({ kind }: TurnEnding, isOver: boolean): void {
-    const { taskId, state, parent } = this.task
+    const { pageTaskId, state } = this.task
+    if (state?.hasSuccessor && kind !== 'waiting') return this.save({ rolesLeft: state.rolesAfter })
     if (!isOver) return this.save()
     this.next = undefined
-    if (parent) return
-    for (const key of [taskId, this.replaces]) if (key) this.clear(key)
+    for (const key of [pageTaskId, this.replaces]) if (key) this.clear(key)
     if (kind === 'done' && state?.conversationId) this.clearAll(state.conversationId).catch(warn)
   }
 
-  async clearAll(conversationId: string): Promise<void> {
+  private async clearAll(conversationId: string): Promise<void> {
     const { items = [] } = (await this.records?.findAll({ filters: { conversationId }, fields: [] })) ?? {}
     for (const { id } of items) this.clear(id)
   }

@@ -17,6 +17,8 @@ export class TurnWriter {
   private written: LLMMessage[] = []
   /** The number of this turn's messages that summaries have replaced. */
   private compacted = 0
+  /** The whole conversation as last saved; undefined until a model is asked in this turn. */
+  conversation?: LLMMessage[]
 
   readonly record: ConversationRecord
 
@@ -26,11 +28,6 @@ export class TurnWriter {
     private readonly taskId: string,
   ) {
     this.record = files.recordFor(conversationId, taskId)
-  }
-
-  /** Whether a model was asked in this turn. */
-  get hasBegun(): boolean {
-    return this.written.length + this.compacted > 0
   }
 
   /** The files that the model already knew before this turn, and those that were shown along with others since. */
@@ -46,6 +43,7 @@ export class TurnWriter {
   }
 
   save(conversation: LLMMessage[]): void {
+    this.conversation = conversation
     const own = conversation.slice(this.earlier)
     const changed = this.written.findIndex((message, at) => message !== own[at])
     const kept = changed < 0 ? this.written.length : changed

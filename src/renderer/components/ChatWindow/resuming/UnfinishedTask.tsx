@@ -9,7 +9,7 @@ import { useResumable } from './useResumable'
 
 /** The last row of a task that failed, was stopped or waits for an answer. Renders nothing for other tasks. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
-  const { id, conversationId = '', roleIds } = task
+  const { id, conversationId = '' } = task
   const resumable = useResumable(isLast ? conversationId : '')
   const end = endMessage(task)
   if (!end) return null
@@ -24,7 +24,6 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
   /** Starts a new task that knows about this one. Used when a single agent has given up. */
   const goOn =
     resumable?.taskId !== id && // otherwise the banner above the conversation offers it
-    !roleIds &&
     task.result &&
     !task.error &&
     (() => sendMessage(conversationId, { text: '继续' }))

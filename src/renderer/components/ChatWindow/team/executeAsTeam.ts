@@ -5,8 +5,8 @@ import { useTeamRunSettings } from './teamRunSettings'
 /** The team for a task. */
 export interface TeamChoice {
   roleIds: readonly string[]
-  /** The team is the folder's default. A message that isn't work for a team may be handled by a single agent. */
-  mayBeAlone?: boolean
+  /** The team is the folder's default: only those roles work that have something to do. */
+  onlyNeeded?: boolean
 }
 
 /** Returns a function that sends a task request to these roles, which work one after another. */

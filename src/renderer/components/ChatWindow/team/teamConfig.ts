@@ -126,5 +126,5 @@ export async function teamOfFolder(folder?: string): Promise<TeamChoice | undefi
   if (!config.enabled) return undefined
   const team = teamForGoal(config)
   if (!config.teams.includes(team)) chooseTeam(folder, team)
-  return { roleIds: team.roleIds, mayBeAlone: true }
+  return { roleIds: team.roleIds, onlyNeeded: true }
 }

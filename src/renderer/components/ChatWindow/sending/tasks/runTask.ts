@@ -48,9 +48,10 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
-  const { userText, files, automation, roleIds, mayBeAlone } = work
+  const { userText, files, automation, onlyNeeded } = work
+  const roleIds = work.checkpoint?.roleIds ?? work.roleIds
   const title = (automation?.name ?? goal).slice(0, 50)
-  const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
+  const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds, onlyNeeded })
   void addTask(conversationId, { userText, files, title: automation?.name, task: taskById(taskId)! })
   const execute = async () => {
     const fields = automation
@@ -59,7 +60,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
     const request = { ...model, ...fields, taskId, userId: currentUserKey(), goal }
     return executeWhenSlotFree(
       request,
-      roleIds ? executeAsTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute,
+      roleIds ? executeAsTeam({ roleIds, onlyNeeded }) : hostApi.agent.execute,
     )
   }
   const answer = await execute().catch(startFailure)

@@ -1,6 +1,5 @@
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { taskIdOf, type ConversationPart } from '../../../../../shared/conversation'
-import { hasFailedOrStopped, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 
@@ -8,24 +7,19 @@ import { taskById } from '../../../../stores/tasks/useTaskStore'
 const resumeLabel = /^(?:继续(?:任务)?|continue)[\s。.!！]*$/i
 
 /**
- * Returns the task that a message continues. If the last task waits for the user, any message is the reply to it. An
- * unfinished task is resumed only by the button or its label. Other messages start a new task.
+ * Returns the task that a message continues, of a team or a single agent. If the last task waits for the user, any
+ * message is the reply to it. An unfinished task is resumed only by the button or its label. Other messages start a new
+ * task.
  */
 export async function taskToResume(
   { id, messages }: ConversationPart,
   userText: string,
-): Promise<{ checkpoint: TaskCheckpoint; reply?: string } | Pick<AgentTask, 'goal' | 'roleIds'> | undefined> {
+): Promise<{ checkpoint: TaskCheckpoint; reply?: string } | undefined> {
   const last = messages.at(-1)
   const task = last && taskById(taskIdOf(last))
   const isReply = task?.ending?.kind === 'waiting'
   if (!last || !(isReply || resumeLabel.test(userText.trim()))) return undefined
-  const reply = userText || '见附件'
-  // Teams have no checkpoints: a team starts again, and builds on the files in the folder.
-  if (task?.roleIds && (isReply || hasFailedOrStopped(task))) {
-    const { goal, roleIds } = task
-    return { goal: isReply ? `${goal}\n\n（补充：${reply}）` : goal, roleIds }
-  }
   const checkpoint = await checkpointStore.latestOf(id)
   if (!checkpoint || (isReply && checkpoint.taskId !== taskIdOf(last))) return undefined
-  return isReply ? { checkpoint, reply } : { checkpoint }
+  return isReply ? { checkpoint, reply: userText || '见附件' } : { checkpoint }
 }
