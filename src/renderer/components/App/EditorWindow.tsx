@@ -10,6 +10,7 @@ import { showToast, Toast } from '../controls/overlays/Toast'
 import { useMenuState } from '../controls/menuBar/useMenuState'
 import { openFolder, useFolder } from '../Workspace/folder/useFolder'
 import { useEscapeSignal, useFullscreen } from './hostEvents'
+import { ErrorBoundary } from './ErrorBoundary'
 import { Loading } from './Loading'
 import { WorkspacePage } from './pages'
 import { useDialogs } from './useDialogs'
@@ -33,7 +34,13 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
           <WorkspacePage
             isShown
             onOpenSettings={openSettings}
-            chatPanel={user && <DockedChat key={user.id} onOpenSettings={openSettings} />}
+            chatPanel={
+              user && (
+                <ErrorBoundary key={user.id}>
+                  <DockedChat onOpenSettings={openSettings} />
+                </ErrorBoundary>
+              )
+            }
           />
         </Suspense>
       </main>

@@ -29,7 +29,7 @@ export function SkillDialog({ skill, project, actions, onClose }: SkillDialogPro
       footer={
         <>
           <SkillActions skill={skill} actions={actions} />
-          <Button kind="primary" onClick={onClose}>
+          <Button kind="primary" data-first-focus onClick={onClose}>
             确定
           </Button>
         </>

@@ -6,6 +6,7 @@ import { isInOutputFolder } from '../../../fileTypes/paths'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/files/FileIcon'
 import { openOutside, showInFolder } from '../../controls/files/openOutside'
+import { PlainIfBroken } from '../../controls/PlainIfBroken'
 import { DocumentSheet } from '../../Documents/DocxPreview'
 import { SaveToWorkspace } from '../../Documents/SaveToWorkspace'
 import { SourceText } from '../../Markdown/code/CodeBlock'
@@ -82,11 +83,13 @@ function Content({ path, name, conversationId }: ContentProps) {
   if (content.kind === 'text')
     return (
       <div className="file-text" tabIndex={0}>
-        {/^(?:md|markdown)$/.test(extension) ? (
-          <StreamingMarkdown text={content.text} />
-        ) : (
-          <SourceText text={content.text} language={extension} />
-        )}
+        <PlainIfBroken text={content.text}>
+          {/^(?:md|markdown)$/.test(extension) ? (
+            <StreamingMarkdown text={content.text} />
+          ) : (
+            <SourceText text={content.text} language={extension} />
+          )}
+        </PlainIfBroken>
       </div>
     )
   return (

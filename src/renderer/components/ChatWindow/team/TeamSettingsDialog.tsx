@@ -51,7 +51,7 @@ export function TeamSettingsDialog(props: TeamSettingsProps) {
           <span>
             共 {teams.length} 个团队，当前成员 {active?.roleIds.length ?? 0} 人
           </span>
-          <Button kind="primary" onClick={onClose}>
+          <Button kind="primary" data-first-focus onClick={onClose}>
             完成
           </Button>
         </>

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../buttons/Button'
+import { PlainIfBroken } from '../PlainIfBroken'
 import './dialog.css'
 
 /** Skips buttons with tabindex -1, which the browser would focus too. */
@@ -19,7 +20,10 @@ interface DialogProps {
   children: ReactNode
 }
 
-/** A modal dialog. Escape, its close button and a click outside close it. */
+/**
+ * A modal dialog. Escape, its close button and a click outside close it. It opens with the focus on its first field
+ * or button, unless another one has the attribute `data-first-focus`.
+ */
 export function Dialog({
   title,
   isWarning,
@@ -36,7 +40,8 @@ export function Dialog({
     const element = dialog.current
     if (!isOpen || !element) return
     element.showModal()
-    element.querySelector<HTMLElement>(FIRST_FIELD)?.focus()
+    const first = element.querySelector('[data-first-focus]') ?? element.querySelector(FIRST_FIELD)
+    if (first instanceof HTMLElement) first.focus()
     return () => element.close()
   }, [isOpen])
   return (
@@ -52,7 +57,7 @@ export function Dialog({
         {isWarning && <Icon name="AlertTriangle" size={18} className="dialog-warning" />}
         {title}
       </h2>
-      {children}
+      <PlainIfBroken>{children}</PlainIfBroken>
       {footer && <footer>{footer}</footer>}
       <IconButton className="dialog-close" icon="X" label="关闭" onClick={onClose} />
     </dialog>
