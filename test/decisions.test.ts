@@ -40,7 +40,7 @@ test('a plan waits until the user has selected the requirements', async () => {
   ])
 })
 
-test('a request to delete files is also shown in other conversations', async () => {
+test('a request to delete files is also announced in other conversations', async () => {
   const old = join(folder, 'old.html')
   writeFileSync(old, '旧')
   // The previous plan is still being summarised by a request without tools.
@@ -54,10 +54,15 @@ test('a request to delete files is also shown in other conversations', async () 
   await say('删掉旧页面')
   await page.waitForSelector('.row-approval')
   expect(await page.$('.open-request')).toBeNull()
+  await page.setViewport({ width: 900, height: 700 })
+  await page.locator('[aria-label="打开详情面板"]').click() // must not cover the buttons
   await newChat({ path: folder, name: 'shop' }) // choosing a mode could miss the menu, which the request moves
-  await page.waitForSelector('.open-request ::-p-text(old.html)')
+  await page.waitForSelector('.open-request ::-p-text(后自动取消)')
+  await press('去看看')
   await press('拒绝')
-  await page.waitForSelector('.open-request', { hidden: true })
+  await page.waitForSelector('.row-approval', { hidden: true })
+  await page.locator('[aria-label="关闭侧边栏"]').click()
+  await page.setViewport(null)
   expect(existsSync(old)).toBe(true)
 })
 

@@ -3,9 +3,11 @@ import { flushSync } from 'react-dom'
 import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/session/authSession'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
+import { closeSidePanel, useSidePanel } from '../ChatWindow/state/sidePanel'
 import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
 import { Questions } from '../controls/overlays/ask'
+import { PlainIfBroken } from '../controls/PlainIfBroken'
 import { Toast } from '../controls/overlays/Toast'
 import { useAutomationNotifications } from '../Automation/useAutomationNotifications'
 import { Sidebar } from '../Sidebar/Sidebar'
@@ -13,6 +15,7 @@ import { openFolder as openInEditor } from '../Workspace/folder/useFolder'
 import { useArtifacts } from '../../stores/artifacts/artifacts'
 import { useEscapeSignal, useFullscreen, useMcpNews, useNotifications } from './hostEvents'
 import { lazyPart } from '../../lazyPart'
+import { ErrorBoundary } from './ErrorBoundary'
 import { Loading } from './Loading'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
@@ -27,7 +30,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   const view = visited.at(-1)!
   const setView = (view: ViewId) => setVisited((ids) => [...ids.filter((id) => id !== view), view])
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
-  const [sidebarVisible, toggleSidebar] = useSidebar()
+  const [sidebarVisible, toggleSidebar] = useSidebar(view === 'chat')
   const { openSettings, openSettingsAt, connectModel, invite, openHelp, checkUpdate, leave, dialogs } =
     useDialogs()
   const artifacts = useArtifacts()
@@ -74,28 +77,32 @@ export function Workbench({ user }: { user: UserProfile }) {
   return (
     <div className="app-container">
       {sidebarVisible && (
-        <Sidebar
-          user={user}
-          activeView={view}
-          onNavigate={setView}
-          onNewChat={startChat}
-          onOpenFolder={openFolder}
-          onForgetFolder={(path) => setChatWorkspace((folder) => (folder?.path === path ? null : folder))}
-          onOpenSettings={openSettingsAt}
-          onConnectModel={connectModel}
-          onOpenInvite={invite}
-          onOpenHelp={() => openHelp('feedback')}
-          onCheckUpdate={checkUpdate}
-          onLogout={leave}
-        />
+        <PlainIfBroken>
+          <Sidebar
+            user={user}
+            activeView={view}
+            onNavigate={setView}
+            onNewChat={startChat}
+            onOpenFolder={openFolder}
+            onForgetFolder={(path) => setChatWorkspace((folder) => (folder?.path === path ? null : folder))}
+            onOpenSettings={openSettingsAt}
+            onConnectModel={connectModel}
+            onOpenInvite={invite}
+            onOpenHelp={() => openHelp('feedback')}
+            onCheckUpdate={checkUpdate}
+            onLogout={leave}
+          />
+        </PlainIfBroken>
       )}
       <main className="main-content">
         {pageEntries.map(([id, { Page, staysMounted }]) =>
           id === view || (staysMounted && visited.includes(id)) ? (
             <section key={id} className="main-content-panel" hidden={id !== view}>
-              <Suspense fallback={<Loading />}>
-                <Page {...viewProps} isShown={id === view} />
-              </Suspense>
+              <ErrorBoundary>
+                <Suspense fallback={<Loading />}>
+                  <Page {...viewProps} isShown={id === view} />
+                </Suspense>
+              </ErrorBoundary>
             </section>
           ) : null,
         )}
@@ -103,15 +110,36 @@ export function Workbench({ user }: { user: UserProfile }) {
       {dialogs}
       <Questions />
       <Toast />
-      <Suspense>
-        <Mascot />
-      </Suspense>
+      <PlainIfBroken>
+        <Suspense>
+          <Mascot />
+        </Suspense>
+      </PlainIfBroken>
     </div>
   )
 }
 
-/** Returns whether the side bar is visible, as stored in the settings. */
-function useSidebar(): [isVisible: boolean, toggle: () => void] {
-  const isVisible = useSyncExternalStore(subscribeSettings, () => getSetting('sidebarVisible') !== '0')
-  return [isVisible, () => setSetting('sidebarVisible', isVisible ? '0' : '1')]
+/** The least width for the side bar, the conversation and the side panel beside each other. */
+const ALL_WIDTH = 240 + 360 + 410
+
+/**
+ * Returns whether the side bar is visible. It is as the user has set it, except that it makes room for the
+ * chat's side panel in a narrow window. To show it there, the panel has to be closed.
+ */
+function useSidebar(isInChat: boolean): [isVisible: boolean, toggle: () => void] {
+  const isWanted = useSyncExternalStore(subscribeSettings, () => getSetting('sidebarVisible') !== '0')
+  const isNarrow = useSyncExternalStore(subscribeResize, () => innerWidth < ALL_WIDTH)
+  const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
+  const givesWay = isInChat && isNarrow && hasSidePanel
+  const isVisible = isWanted && !givesWay
+  const toggle = () => {
+    if (givesWay) closeSidePanel()
+    setSetting('sidebarVisible', isVisible ? '0' : '1')
+  }
+  return [isVisible, toggle]
+}
+
+function subscribeResize(listener: () => void): () => void {
+  window.addEventListener('resize', listener)
+  return () => window.removeEventListener('resize', listener)
 }

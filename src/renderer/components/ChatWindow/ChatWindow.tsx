@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useEffectEvent } from 'react'
+import { Suspense, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
 import { openParts, type ConversationPart } from '../../../shared/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
@@ -40,6 +40,7 @@ export function ChatWindow(props: ChatWindowProps) {
   const { chatWorkspace, onSetWorkspace, onOpenSettings, artifacts } = props
   const conversation = useActiveConversation(props.isDocked ? chatWorkspace : null)
   const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
+  const [element, isCovered] = usePanelOverMessages(hasSidePanel)
   useEditorForDocuments(props.isDocked === true, artifacts)
   useAgentEventBridge()
   useFolderIndex(conversation, artifacts)
@@ -48,10 +49,10 @@ export function ChatWindow(props: ChatWindowProps) {
   useChatEvents(chatWorkspace)
   useSharedFolder(conversation, chatWorkspace, onSetWorkspace)
 
-  if (!conversation) return <div className="chat-window" />
+  if (!conversation) return <div ref={element} className="chat-window" />
   const hasBegun = conversation.messages.length + openParts(conversation).length > 0
   return (
-    <div className="chat-window">
+    <div ref={element} className="chat-window" data-covered={isCovered || undefined}>
       <div className="chat" data-begun={hasBegun || undefined}>
         <div className="chat-head">
           {props.isDocked ? (
@@ -69,7 +70,7 @@ export function ChatWindow(props: ChatWindowProps) {
         ) : (
           <StartScreen hidesScenes={props.isDocked} />
         )}
-        <OpenRequests activeId={conversation.id} />
+        <OpenRequests activeId={conversation.id} isCovered={isCovered} />
         <StorageProblem />
         <Composer key={`${conversation.id}:composer`} conversation={conversation} />
       </div>
@@ -80,6 +81,27 @@ export function ChatWindow(props: ChatWindowProps) {
       )}
     </div>
   )
+}
+
+/** The least width for the conversation and the side panel beside each other. */
+const BOTH_WIDTH = 360 + 320
+
+/** Returns whether the side panel has no room beside the conversation, and a ref for the element that holds both. */
+function usePanelOverMessages(isOpen: boolean) {
+  const element = useRef<HTMLDivElement>(null)
+  const [isNarrow, setNarrow] = useState(false)
+  useLayoutEffect(() => {
+    if (!isOpen) return
+    const measure = () => {
+      const { clientWidth } = element.current!
+      if (clientWidth > 0) setNarrow(clientWidth < BOTH_WIDTH) // it is 0 while another view is shown
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element.current!)
+    return () => observer.disconnect()
+  }, [isOpen])
+  return [element, isOpen && isNarrow] as const
 }
 
 /** Opens the documents of a docked chat in the editor's area, which has more room. */

@@ -4,6 +4,7 @@ import { usePageEvent } from '../../../pageEvents'
 import { getSetting, setSetting } from '../../../storage/settingsDb'
 import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
 import { IconButton } from '../../controls/buttons/Button'
+import { PlainIfBroken } from '../../controls/PlainIfBroken'
 import { ResizeHandle, clamp } from '../../controls/layout/ResizeHandle'
 import { workAreaRef } from '../../controls/layout/workAreas'
 import { Tabs } from '../../controls/layout/Tabs'
@@ -33,11 +34,11 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
   const [width, resize] = useWidth()
   useFocusOnFile(panel)
   useEffect(() => workAreaRef(panel.current), [])
-  // Escape closes a panel that covers the conversation. A panel beside it is closed only if it has the focus.
+  // Escape closes a panel that covers the messages. A panel beside them is closed only if it has the focus.
   usePageEvent('global:escape', () => {
     const element = panel.current!
     const isInPreview = document.activeElement?.closest('.preview') != null
-    const liesOver = getComputedStyle(element).position === 'absolute'
+    const liesOver = element.closest('[data-covered]') !== null
     if (!isInPreview && (liesOver || element.contains(document.activeElement))) closeSidePanel()
   })
   const folder = conversation.workspacePath
@@ -59,10 +60,12 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
           <Tabs label="详情" choices={tabs} current={tab} onChange={chooseSideTab} />
           <IconButton icon="X" label="关闭侧边栏" onClick={closeSidePanel} />
         </header>
-        {tab === 'artifacts' && <ArtifactsTab conversation={conversation} artifacts={artifacts} />}
-        {tab === 'files' && <FilesTab key={folder} conversationId={conversation.id} folder={folder} />}
-        {tab === 'changes' && <ChangesTab conversation={conversation} />}
-        {tab === 'preview' && <PreviewTab key={conversation.id} conversation={conversation} />}
+        <PlainIfBroken key={`${conversation.id} ${tab}`}>
+          {tab === 'artifacts' && <ArtifactsTab conversation={conversation} artifacts={artifacts} />}
+          {tab === 'files' && <FilesTab key={folder} conversationId={conversation.id} folder={folder} />}
+          {tab === 'changes' && <ChangesTab conversation={conversation} />}
+          {tab === 'preview' && <PreviewTab conversation={conversation} />}
+        </PlainIfBroken>
       </aside>
     </>
   )

@@ -1,5 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/shallow'
+import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { useConversationStore } from '../../../../stores/conversations/conversationStore'
 import { isWaitingForUser, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
@@ -7,29 +8,41 @@ import { Button } from '../../../controls/buttons/Button'
 import { Card } from '../../../controls/layout/Card'
 import { selectConversation } from '../../state/chatStore'
 import { approvalStyle, useSeenApprovals } from './ApprovalRow'
-import { ToolApproval } from './ToolApproval'
+import { HumanDecisionPrompt } from './HumanDecisionPrompt'
+import { ToolApproval, useSecondsLeft } from './ToolApproval'
 
 const DELAY_MS = 300
 
-/** Shows the questions and approvals that aren't visible in the open conversation, so that none times out unnoticed. */
-export function OpenRequests({ activeId }: { activeId: string }) {
+interface OpenRequestsProps {
+  activeId: string
+  /** Whether the side panel is shown in place of the messages, with the questions among them. */
+  isCovered: boolean
+}
+
+/**
+ * Shows the questions and approvals that aren't visible in the open conversation, so that none times out unnoticed.
+ * Those of other conversations take only a line.
+ */
+export function OpenRequests({ activeId, isCovered }: OpenRequestsProps) {
   const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(isWaitingForUser)))
   const seen = useSeenApprovals()
   // The one that times out first is at the top, so that a new one doesn't move the others.
-  const unseen = waiting
-    .toReversed()
-    .filter(
-      ({ conversationId, prompts = [], approvals = [] }) =>
-        (prompts.length > 0 && conversationId !== activeId) ||
-        approvals.some(({ approvalId }) => !seen[approvalId]),
-    )
-  if (unseen.length === 0) return null
+  const requests = waiting.toReversed().flatMap((task) => {
+    const { id, conversationId, prompts = [], approvals = [] } = task
+    if (conversationId !== activeId) return <Elsewhere key={id} task={task} />
+    const hidden = approvals.find(({ approvalId }) => !seen[approvalId])
+    return [
+      ...(hidden ? [<Approval key={hidden.approvalId} approval={hidden} />] : []),
+      ...(isCovered ? prompts : []).map((prompt) => (
+        <HumanDecisionPrompt key={prompt.promptId} taskId={id} prompt={prompt} />
+      )),
+    ]
+  })
+  if (requests.length === 0) return null
   return (
     <div className="open-requests">
-      {unseen.map((task) => (
-        <Delayed key={task.id}>
-          <OpenRequest task={task} isElsewhere={task.conversationId !== activeId} />
-        </Delayed>
+      {requests.map((request) => (
+        <Delayed key={request.key}>{request}</Delayed>
       ))}
     </div>
   )
@@ -42,35 +55,34 @@ function Delayed({ children }: { children: ReactNode }) {
     const timer = setTimeout(setDue, DELAY_MS, true)
     return () => clearTimeout(timer)
   }, [])
-  return isDue && children
+  return isDue && <div className="open-request">{children}</div>
 }
 
-function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: boolean }) {
-  const { conversationId = '', title, approvals = [] } = task
+const Approval = ({ approval }: { approval: PendingToolApproval }) => (
+  <Card {...approvalStyle(approval)}>
+    <ToolApproval approval={approval} />
+  </Card>
+)
+
+/** Tells in one line that another conversation waits for the user. */
+function Elsewhere({ task: { conversationId = '', title, approvals = [] } }: { task: AgentTask }) {
   const name = useConversationStore(
     ({ summaries }) => summaries?.find(({ id }) => id === conversationId)?.title,
   )
   const [approval] = approvals
-  const place = isElsewhere && (
+  return (
     <div className="open-request-place">
-      <span>
-        「{name ?? title}」{!approval && '在等你回答'}
-      </span>
+      「<span title={name ?? title}>{name ?? title}</span>」
+      {approval ? <Awaited approval={approval} /> : '在等你回答'}
       <Button kind="quiet" onClick={() => selectConversation(conversationId)}>
         去看看
       </Button>
     </div>
   )
-  return (
-    <div className="open-request">
-      {approval ? (
-        <Card {...approvalStyle(approval)}>
-          {place}
-          <ToolApproval key={approval.approvalId} approval={approval} />
-        </Card>
-      ) : (
-        place
-      )}
-    </div>
-  )
+}
+
+function Awaited({ approval }: { approval: PendingToolApproval }) {
+  const seconds = useSecondsLeft(approval)
+  if (approval.isConnection) return '在等你同意'
+  return `在等你同意，${seconds}s 后自动${approval.isDestructive ? '取消' : '允许'}`
 }

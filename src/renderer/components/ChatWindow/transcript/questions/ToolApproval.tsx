@@ -126,5 +126,6 @@ function keepPermissions(
   if (hosts.length > 0) automationScheduler.allowHosts(conversationId, hosts)
 }
 
-const useSecondsLeft = ({ askedAt, isDestructive }: PendingToolApproval): number =>
+/** Returns the seconds until the request is answered automatically. */
+export const useSecondsLeft = ({ askedAt, isDestructive }: PendingToolApproval): number =>
   Math.max(0, Math.ceil((askedAt + approvalMs(isDestructive) - useNow(1000)) / 1000))
