@@ -242,6 +242,12 @@ export function modelFacts(name: string): ModelFacts {
   return { contextLength, answerLimit, vision: isNewer && !vision ? undefined : vision, price, noReasoning }
 }
 
+/**
+ * The tokens that an agent's messages may take if the model's context length is unknown. If the real one is lower, the
+ * service rejects the request and reports it.
+ */
+export const assumedRoom = 96_000
+
 /** Returns the model that comes closest to another one: the same, a later version, or one with a similar name. */
 export function closestModel(wanted: string, names: string[]): string | undefined {
   const wordsOf = (name: string) => name.toLowerCase().split(/[^a-z]+/)

@@ -1,3 +1,4 @@
+import { assumedRoom } from '../../../../shared/models/models'
 import { characterLimitOf } from '../../../models/request/characterLimitOf'
 import { ModelError } from '../../../models/request/ModelError'
 import type { LLMMessage } from '../../../models/request/types'
@@ -15,16 +16,10 @@ import { compactHistory, splitHistory } from './compactHistory'
 import { takeNotes } from './takeNotes'
 
 const compactionThreshold = 0.8
-/**
- * The assumed limit for a model with unknown context length. If the real one is lower, the service rejects the request
- * and reports it.
- */
-const defaultRoom = 96_000
-
 /** Returns the number of tokens that the messages of a request may take. */
 function roomOf({ llmProvider, toolRegistry }: LoopRun): number {
   const room = llmProvider.roomForMessages?.(toolRegistry.getToolDefinitions()) ?? Infinity
-  return room === Infinity ? defaultRoom : room
+  return room === Infinity ? assumedRoom : room
 }
 
 /** The share of the room that a compaction is sure to free for the results of the latest calls. */

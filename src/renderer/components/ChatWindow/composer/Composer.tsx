@@ -154,7 +154,7 @@ const InputArea = memo(function InputArea({ conversation, isAsked }: InputAreaPr
             <span>技能</span>
           </Button>
           <FolderPicker conversation={conversation} />
-          <ContextMeter conversationId={id} />
+          <ContextMeter conversationId={id} isQuestion={mode === 'chat'} />
           <SendControls
             conversationId={id}
             run={run}

@@ -1,30 +1,43 @@
 import { useEffect, useState } from 'react'
-import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
+import { assumedRoom } from '../../../../shared/models/models'
 import type { ModelChoice } from '../../../../shared/hostApi/models'
 import { useConversationStore } from '../../../stores/conversations/conversationStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { chosenModel, useChosenModel } from '../../../services/models/chosenModel'
-import { contextLengthOf, tokensOf } from '../sending/contextLength'
+import { contextLengthOf, nextRequestTokens } from '../sending/contextLength'
 import './contextMeter.css'
 
 const ROUND = 31 * Math.PI
-const noMessages: ChatMessage[] = []
 
-/** Shows how much of the model's context window is used. */
-export function ContextMeter({ conversationId }: { conversationId: string }) {
+interface ContextMeterProps {
+  conversationId: string
+  /** Whether the next message is a question for the model, not a task. */
+  isQuestion: boolean
+}
+
+/** Shows how much of the model's context window the next request will take. */
+export function ContextMeter({ conversationId, isQuestion }: ContextMeterProps) {
   const [length, setLength] = useState(Infinity)
-  const tokens = useTokensIn(conversationId, length)
+  const conversation = useConversationStore(({ opened }) => opened[conversationId])
+  const tokens = useTaskStore(({ tasks }) =>
+    conversation
+      ? nextRequestTokens(conversation, length, (id) => tasks.find((task) => task.id === id)?.contextTokens)
+      : 0,
+  )
   useChosenModel()
   const model = JSON.stringify(chosenModel())
   // The length is read again after each answer, because a refusal may have corrected it.
   useEffect(() => {
     let isCurrent = true
     const choice = JSON.parse(model) as ModelChoice | null
-    if (choice && tokens > 0) void contextLengthOf(choice).then((length) => isCurrent && setLength(length))
+    if (choice && tokens > 0)
+      void contextLengthOf(choice, isQuestion ? undefined : assumedRoom).then(
+        (length) => isCurrent && setLength(length),
+      )
     return () => {
       isCurrent = false
     }
-  }, [model, tokens])
+  }, [model, tokens, isQuestion])
   const percent = Math.min(100, Math.round((tokens / length) * 100))
   if (percent === 0) return null
   const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''
@@ -45,18 +58,6 @@ export function ContextMeter({ conversationId }: { conversationId: string }) {
       </text>
     </svg>
   )
-}
-
-/** Estimates the next request: the size of the latest one, as its task has reported it, and the messages since. */
-function useTokensIn(conversationId: string, length: number): number {
-  const messages = useConversationStore(({ opened }) => opened[conversationId]?.messages) ?? noMessages
-  return useTaskStore(({ tasks }) => {
-    const reportedBy = (message: ChatMessage) =>
-      tasks.find(({ id }) => id === taskIdOf(message))?.contextTokens ?? 0
-    const at = messages.findLastIndex((message) => reportedBy(message) > 0)
-    const reported = at < 0 ? 0 : reportedBy(messages[at]!)
-    return messages.slice(at + 1).reduce((sum, message) => sum + tokensOf(message, length), reported)
-  })
 }
 
 /** Shortens a number: 1234 becomes 1.2k, 128000 becomes 128k. */
