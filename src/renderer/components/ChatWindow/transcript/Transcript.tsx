@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { messageCountOf, type ConversationPart } from '../../../../shared/conversation'
 import { keepInView } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/buttons/Button'
@@ -15,12 +15,14 @@ import './run.css'
  */
 export function Transcript({ conversation }: { conversation: ConversationPart }) {
   const { rows, showEarlier } = useRows(conversation)
-  const { scrollerRef, isAtEnd, toEnd } = useStickToEnd()
   const { id } = conversation
+  const { scrollerRef, isAtEnd, toEnd } = useStickToEnd(id)
   const count = messageCountOf(conversation)
+  const lastCount = useRef(count)
   useEffect(() => keepInView(id), [id])
   useLayoutEffect(() => {
-    if (count > 0) toEnd() // scrolls to the user's new message
+    if (count !== lastCount.current) toEnd() // scrolls to the user's new message
+    lastCount.current = count
   }, [count, toEnd])
   return (
     <div className="chat-messages">

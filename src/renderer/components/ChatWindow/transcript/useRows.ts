@@ -6,8 +6,12 @@ import { useTasksOf } from '../../../stores/tasks/useTasksOf'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { withdrawnRows } from './messages/messageRows'
 import { createRows } from './rows'
+import { isLeftBeforeEnd } from './useStickToEnd'
 
 const MESSAGES_AT_ONCE = 10
+
+/** The index of the first message that was shown, by conversation. */
+const lastShownFrom = new Map<string, number>()
 
 /**
  * Returns the rows for the last messages of a conversation, and for earlier ones as the reader scrolls back. Tasks are
@@ -17,7 +21,10 @@ export function useRows(conversation: ConversationPart) {
   const { id, messages, earlier, withdrawnParts } = conversation
   const withdrawn = useMemo(() => openParts({ withdrawnParts }), [withdrawnParts])
   // These are indexes in the whole conversation, including messages that aren't loaded.
-  const [firstFrom] = useState(() => Math.max(0, messageCountOf(conversation) - MESSAGES_AT_ONCE))
+  const [firstFrom] = useState(() => {
+    const from = Math.max(0, messageCountOf(conversation) - MESSAGES_AT_ONCE)
+    return isLeftBeforeEnd(id) ? Math.min(from, lastShownFrom.get(id) ?? from) : from
+  })
   const [wantedFrom, setWantedFrom] = useState(firstFrom)
   const [shownFrom, setShownFrom] = useState(() => {
     const isKnown = messages
@@ -38,7 +45,11 @@ export function useRows(conversation: ConversationPart) {
     void useTaskStore
       .getState()
       .loadTasks(ids, unstored)
-      .then(() => isWanted && setShownFrom(wantedFrom))
+      .then(() => {
+        if (!isWanted) return
+        lastShownFrom.set(id, wantedFrom)
+        setShownFrom(wantedFrom)
+      })
     return () => void (isWanted = false)
   }, [id, messages, earlier, wantedFrom])
 

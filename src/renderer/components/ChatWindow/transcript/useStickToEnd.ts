@@ -1,4 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
+import { positionIn, restorePosition, type ReadingPosition } from './parts/readingPosition'
 
 const NEAR_PX = 32
 /**
@@ -8,32 +9,47 @@ const NEAR_PX = 32
 const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown']
 const SOON_MS = 1000
 
-/** Keeps a growing list scrolled to its end, until the reader scrolls back. */
-export function useStickToEnd() {
-  const [isAtEnd, setAtEnd] = useState(true)
+/** Where the reader has left conversations, by their ids. At the end, there is no entry. */
+const leftAt = new Map<string, ReadingPosition>()
+
+export const isLeftBeforeEnd = (conversationId: string): boolean => leftAt.has(conversationId)
+
+/**
+ * Keeps a growing conversation scrolled to its end, until the reader scrolls back. When it is shown again, it is
+ * where the reader has left it.
+ */
+export function useStickToEnd(conversationId: string) {
+  const [isAtEnd, setAtEnd] = useState(!leftAt.has(conversationId))
   const follower = useRef<ReturnType<typeof followEnd>>(undefined)
 
-  const scrollerRef = useCallback((scroller: HTMLElement | null) => {
-    if (!scroller) return undefined
-    follower.current = followEnd(scroller, setAtEnd)
-    return follower.current.stop
-  }, [])
+  const scrollerRef = useCallback(
+    (scroller: HTMLElement | null) => {
+      if (!scroller) return undefined
+      follower.current = followEnd(scroller, conversationId, setAtEnd)
+      return follower.current.stop
+    },
+    [conversationId],
+  )
   const toEnd = useCallback(() => follower.current?.toEnd(), [])
   return { scrollerRef, isAtEnd, toEnd }
 }
 
-function followEnd(scroller: HTMLElement, onChange: (isAtEnd: boolean) => void) {
-  let isFollowing = true
+function followEnd(scroller: HTMLElement, conversationId: string, onChange: (isAtEnd: boolean) => void) {
+  let isFollowing = !leftAt.has(conversationId)
+  restorePosition(leftAt.get(conversationId))
   let isUnfolding = false
   let lastTop = 0
   let readerMovedAt = -SOON_MS
   const over = new AbortController()
   const passive = { passive: true, signal: over.signal }
+  /** Returns whether there is a reading position: not while another view is shown, nor before the first rows. */
+  const isDrawn = () => scroller.clientHeight > 0 && scroller.querySelector('.row') !== null
   const isNearEnd = () =>
     scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX &&
     !scroller.querySelector('[data-before-more]')
   const follow = (isWanted: boolean) => {
     isFollowing = isWanted
+    if (isWanted) leftAt.delete(conversationId)
     onChange(isWanted)
   }
   const toEnd = () => {
@@ -42,11 +58,17 @@ function followEnd(scroller: HTMLElement, onChange: (isAtEnd: boolean) => void) 
   }
   const onScroll = () => {
     const top = scroller.scrollTop
+    if (!isDrawn()) return
     if (isNearEnd()) follow(true)
     else if (top < lastTop && performance.now() - readerMovedAt < SOON_MS) follow(false)
     lastTop = top
   }
+  const onScrollEnd = () => {
+    const place = isFollowing || !isDrawn() ? undefined : positionIn(scroller)
+    if (place) leftAt.set(conversationId, place)
+  }
   const onResize = new ResizeObserver(() => {
+    if (!isDrawn()) return
     if (isUnfolding) follow(isNearEnd())
     else if (isFollowing) toEnd()
     else if (isNearEnd()) follow(true) // after enlarging the window, everything below may be visible
@@ -54,6 +76,7 @@ function followEnd(scroller: HTMLElement, onChange: (isAtEnd: boolean) => void) 
   })
   for (const element of [scroller, scroller.firstElementChild]) if (element) onResize.observe(element)
   scroller.addEventListener('scroll', onScroll, passive)
+  scroller.addEventListener('scrollend', onScrollEnd, passive)
   for (const type of READER_EVENTS)
     scroller.addEventListener(type, () => void (readerMovedAt = performance.now()), passive)
   // A reader who expands something continues to read there.
