@@ -6,7 +6,7 @@ import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { isRecord } from '../../../shared/record'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { copiesIn, copyHash } from '../snapshots/CopyStore'
-import { longestKept } from '../snapshots/limits'
+import { undoLimitMs } from '../../../shared/agent/undoLimitMs'
 
 /** The state of a path at one time. */
 export interface Version {
@@ -178,9 +178,9 @@ export class ChangeLog {
   }
 
   async dropOld(now = Date.now()): Promise<void> {
-    const isOld = ({ time, adopted = time }: Change) => adopted < now - longestKept
+    const isOld = ({ time, adopted = time }: Change) => adopted < now - undoLimitMs
     this.removeFromIndex([...this.byId.values()].filter(isOld).map(({ id }) => id))
-    this.undoneChanges = this.undoneChanges.filter(({ time }) => time >= now - longestKept)
+    this.undoneChanges = this.undoneChanges.filter(({ time }) => time >= now - undoLimitMs)
     await this.rewrite(
       'log',
       [...this.byId.values()].map((change): Line => ({ change })),

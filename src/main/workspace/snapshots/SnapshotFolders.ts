@@ -8,7 +8,8 @@ import { copiesIn, CopyStore } from './CopyStore'
 import { DeletedBuilds } from './DeletedBuilds'
 import { findMoves, type Content } from './findMoves'
 import { FolderSnapshots } from './FolderSnapshots'
-import { longestKept, usualLimits } from './limits'
+import { undoLimitMs } from '../../../shared/agent/undoLimitMs'
+import { usualLimits } from './limits'
 import { isRepository, isUsable } from './repositories'
 import type { Change, Kept, Snapshot } from './snapshot'
 import { SnapshotHistory } from './SnapshotHistory'
@@ -128,7 +129,7 @@ export class SnapshotFolders {
       else isInUse.add(name) // its change is about to be recorded
       return changed > since
     })
-    const files = [...copies, ...this.replacedFiles(now - longestKept)].toSorted((a, b) => b.size - a.size)
+    const files = [...copies, ...this.replacedFiles(now - undoLimitMs)].toSorted((a, b) => b.size - a.size)
     const used = files.reduce((sum, { size }) => sum + size, 0)
     const room = Math.min(this.limits.storeBytes, used + this.copies.freeBytes() - this.limits.spareBytes)
     const isSpare = ({ name }: { name: string }) => isSeen.has(name) && !isNeeded.has(name)
@@ -158,7 +159,7 @@ export class SnapshotFolders {
     return readdirSync(this.logs).flatMap((name) => {
       const log = join(this.logs, name)
       const history = this.open.get(log)?.history ?? new SnapshotHistory(log)
-      const isShorter = history.forget(Math.max(now - longestKept, Math.min(since, history.last) - 1))
+      const isShorter = history.forget(Math.max(now - undoLimitMs, Math.min(since, history.last) - 1))
       if (history.marks.length > 0) {
         if (isShorter) history.rewrite()
         return history

@@ -1,6 +1,3 @@
-/** A change can be undone for 14 days. */
-export const longestKept = 14 * 86_400_000
-
 export interface Limits {
   /** If a folder has more files, only the paths that a command names are recorded. */
   folderFiles: number

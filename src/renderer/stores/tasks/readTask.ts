@@ -1,9 +1,10 @@
 import type { ChatMessage } from '../../../shared/conversation'
 import type { AgentEvent } from '../../../shared/agent/events'
+import { undoLimitMs } from '../../../shared/agent/undoLimitMs'
 import type { FileChangeInfo } from '../../../shared/agent/work'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { claimTask, releaseTask } from './taskOwner'
-import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
+import { isOver, withEvent, updateTaskStatus, type AgentTask, type TaskFileChange } from './agentTask'
 
 const INTERRUPTED = '程序退出时，这个任务还没有完成'
 export const wasInterrupted = ({ error }: AgentTask): boolean => error === INTERRUPTED
@@ -87,8 +88,14 @@ function fromRecord(record: StoredRecord): AgentTask {
     toolCallsCount: 0,
     ...task,
     steps: task.steps ?? [],
+    ...(task.fileChanges && { fileChanges: task.fileChanges.map(withoutOldBackup) }),
     shape: task.shape ?? 0,
     createdAt,
     updatedAt,
   }
 }
+
+/** Removes the id of a backup that is deleted by now, because the change can't be undone any more. */
+const withoutOldBackup = (change: TaskFileChange): TaskFileChange =>
+  // A backup's id starts with the time of the change.
+  Number.parseInt(change.backupId) < Date.now() - undoLimitMs ? { ...change, backupId: '' } : change

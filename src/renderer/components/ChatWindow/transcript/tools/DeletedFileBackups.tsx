@@ -1,3 +1,4 @@
+import { undoLimitMs } from '../../../../../shared/agent/undoLimitMs'
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
@@ -6,7 +7,6 @@ import { showToast } from '../../../controls/overlays/Toast'
 
 /** Smaller sizes aren't shown. */
 const MIN_SHOWN = 10_000_000
-const KEPT_MS = 14 * 86_400_000
 
 /** Shows how much disk space the backups of deleted files take, and lets the user delete them. */
 export function DeletedFileBackups({
@@ -20,7 +20,7 @@ export function DeletedFileBackups({
   const bytes = held.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0)
   if (bytes < MIN_SHOWN) return null
   // A backup's id starts with the time of the change.
-  const until = new Date(Number.parseInt(held[0]!.backupId) + KEPT_MS)
+  const until = new Date(Number.parseInt(held[0]!.backupId) + undoLimitMs)
   const release = async () => {
     const message = `${held.length} 个文件的副本会立即删除，之后不能再撤销。`
     if (!(await askIfSure('彻底删除？', '彻底删除', message))) return
