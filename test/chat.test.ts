@@ -207,7 +207,7 @@ test('a task that was interrupted by the program’s end can be resumed', async 
   await restart()
   await shown('还有一个')
   await page.waitForFunction(() => document.querySelector('textarea')?.value === '然后写第三个')
-  await page.locator('.resume-banner ::-p-text(继续)').click()
+  await page.locator('.run-unfinished ::-p-text(继续)').click()
   await shown('两个都写好了。')
   const calls = await page.$$eval('.tool-verb', (labels) => labels.map((label) => label.textContent))
   expect(calls).toEqual(['写入', '写入'])

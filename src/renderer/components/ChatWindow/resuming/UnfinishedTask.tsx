@@ -5,7 +5,7 @@ import { sendMessage } from '../sending/sendMessage'
 import { retryTask } from '../sending/retryTask'
 import { lastText, endMessage } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
-import { useResumable } from './useResumable'
+import { resumeFromCheckpoint, useResumable } from './useResumable'
 
 /** The last row of a task that failed, was stopped or waits for an answer. Renders nothing for other tasks. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
@@ -21,12 +21,11 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
     )
   }
   const isReady = !end.reason?.includes(connectionDialog)
-  /** Starts a new task that knows about this one. Used when a single agent has given up. */
+  /** Resumes the task, or starts a new one that knows about it when a single agent has given up. */
   const goOn =
-    resumable?.taskId !== id && // otherwise the banner above the conversation offers it
-    task.result &&
-    !task.error &&
-    (() => sendMessage(conversationId, { text: '继续' }))
+    resumable?.taskId === id
+      ? () => resumeFromCheckpoint(conversationId, resumable.id)
+      : task.result && !task.error && (() => sendMessage(conversationId, { text: '继续' }))
   return (
     <Unfinished {...end} isLast={isLast}>
       {goOn && (
