@@ -26,6 +26,7 @@ export function ConversationRow(props: ConversationRowProps) {
       label={label}
       title={`${title}\n${preview}`}
       isCurrent={id === shownId}
+      tabIndex={id === shownId ? undefined : -1}
       onOpen={() => {
         open(id)
         onOpen()

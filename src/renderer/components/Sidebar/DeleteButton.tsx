@@ -44,8 +44,10 @@ export function DeleteButton(props: DeleteButtonProps) {
             <strong>{title}</strong>
             {message && <p>{message}</p>}
             <footer>
-              <Button {...close}>取消</Button>
-              <Button {...close} kind="primary" isDanger autoFocus onClick={onDelete}>
+              <Button {...close} autoFocus>
+                取消
+              </Button>
+              <Button {...close} kind="primary" isDanger onClick={onDelete}>
                 {confirmLabel}
               </Button>
             </footer>

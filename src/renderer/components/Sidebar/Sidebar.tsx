@@ -1,10 +1,11 @@
-import { useEffect } from 'react'
+import { useEffect, type KeyboardEvent } from 'react'
 import { create } from 'zustand'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { IconName } from '../../theme/icons'
 import { AGENTS_PAGE_ENABLED, type ViewId } from '../../views'
 import { ListRow } from '../controls/lists/ListRow'
+import { moveFocus } from '../controls/lists/moveFocus'
 import { TaskList } from './TaskList'
 import { useConversations } from './useConversations'
 import { UserMenu, type UserMenuProps } from './UserMenu'
@@ -68,7 +69,7 @@ export function Sidebar(props: SidebarProps) {
           />
         ))}
       </nav>
-      <div className="sidebar-conversations">
+      <div className="sidebar-conversations" onKeyDown={moveToRow}>
         <TaskList {...propsOf('tasks')} />
         <WorkspaceList
           {...propsOf('workspaces')}
@@ -79,6 +80,11 @@ export function Sidebar(props: SidebarProps) {
       <UserMenu {...props} />
     </aside>
   )
+}
+
+/** Moves the focus to another row with the keys up, down, home and end. Conversations can't be reached with Tab. */
+function moveToRow(event: KeyboardEvent<HTMLElement>): void {
+  if (/^(?:Arrow(?:Up|Down)|Home|End)$/.test(event.key)) moveFocus(event, '.list-row > button:first-child')
 }
 
 /** Which lists are open. Kept while the side bar is hidden. */

@@ -15,6 +15,8 @@ interface ListRowProps {
   isCurrent?: boolean
   /** Set for a row that expands and collapses a section. */
   isExpanded?: boolean
+  /** -1 for a row of a long list that is reached with the arrow keys. */
+  tabIndex?: number
   onOpen(): void
   /** Shown at the end of the row: a state or further buttons. */
   children?: ReactNode
@@ -29,12 +31,13 @@ export function ListRow({
   title,
   isCurrent,
   isExpanded,
+  tabIndex,
   onOpen,
   children,
 }: ListRowProps) {
   return (
     <div className="list-row" aria-current={isCurrent || undefined}>
-      <button type="button" title={title} aria-expanded={isExpanded} onClick={onOpen}>
+      <button type="button" title={title} tabIndex={tabIndex} aria-expanded={isExpanded} onClick={onOpen}>
         {icon && <Icon name={icon} size={15} />}
         {mark}
         <span>{label}</span>
