@@ -49,11 +49,14 @@ export async function publicationOf(packageName: string, registry: string) {
   const versionAt = packageName.indexOf('@', 1)
   const name = versionAt > 0 ? packageName.slice(0, versionAt) : packageName
   const wanted = versionAt > 0 ? packageName.slice(versionAt + 1) : 'latest'
-  const found = await requestJson(`${registry}/${name.replace('/', '%2f')}/${wanted}`).catch(() => ({}))
-  const { version, _npmUser } = found as JsonRecord
+  const found: JsonRecord = await requestJson(`${registry}/${name.replace('/', '%2f')}`).catch(() => ({}))
+  const [tags, versions] = [found['dist-tags'], found.versions].map((part) => (isRecord(part) ? part : {}))
+  const version = String(tags?.[wanted] ?? wanted)
+  const published = versions?.[version]
+  const { _npmUser } = isRecord(published) ? published : {}
   return {
     name,
-    version: typeof version === 'string' ? version : wanted,
+    version,
     publisher: nameIn(_npmUser, 'name') ?? '未知',
   }
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { deployment } from '../../../shared/deployment'
+import { getSetting, setSetting } from '../../storage/settingsDb'
 import { IconButton } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
@@ -9,11 +10,17 @@ import { Installed } from './Installed'
 import { usePlugins } from './usePlugins'
 import './plugins.css'
 
+const REGISTRY = 'pluginRegistry'
+
 /** The page for finding, installing and enabling plugins. */
 export function PluginsPage() {
   const plugins = usePlugins()
   const [query, setQuery] = useState('')
-  const [registry, setRegistry] = useState(deployment.pluginRegistryUrl)
+  const [registry, setRegistry] = useState(() => getSetting(REGISTRY) ?? deployment.pluginRegistryUrl)
+  const changeRegistry = (address: string) => {
+    setRegistry(address)
+    setSetting(REGISTRY, address)
+  }
   const install = async (name: string) => {
     if (await plugins.install(name, registry)) setQuery('')
   }
@@ -34,7 +41,7 @@ export function PluginsPage() {
           title="从哪个 npm registry 搜索和安装；留空时使用 npm 自己的设置"
           spellCheck={false}
           value={registry}
-          onChange={setRegistry}
+          onChange={changeRegistry}
         />
         <IconButton icon="RefreshCw" size={14} label="刷新" onClick={plugins.reload} />
       </div>
