@@ -12,6 +12,8 @@ export const serverConfig = {
    * by WeChat.
    */
   IS_PRIVATE: false,
+  /** The cloud service runs inside the program. */
+  IS_BUILT_IN: false,
 }
 
 /** Returns whether an address belongs to the cloud service. Only then may the token and key be sent to it. */

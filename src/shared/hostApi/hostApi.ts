@@ -84,7 +84,7 @@ export interface HostApi extends HostFacts {
 export interface HostFacts {
   platform: string
   versions: { app: string; runtime: string; desktopShell: string }
-  serverConfig: { SERVER_URL: string; EXTERNAL_API_KEY: string; IS_PRIVATE?: boolean }
+  serverConfig: { SERVER_URL: string; EXTERNAL_API_KEY: string; IS_PRIVATE?: boolean; IS_BUILT_IN?: boolean }
   hasAgentsPage: boolean
 }
 

@@ -21,6 +21,7 @@ export async function openCloudService(options: LocalCloudOptions): Promise<Clou
       SERVER_URL: service.url,
       EXTERNAL_API_KEY: service.clientKey,
       IS_PRIVATE: !options.simulatedPayment,
+      IS_BUILT_IN: true,
     })
     return { isExternal: false, close: service.close }
   }

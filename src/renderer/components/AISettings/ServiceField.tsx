@@ -55,13 +55,13 @@ export function ServiceField({
   )
 }
 
-/** Returns the services to offer. The cloud service is included only if it has a model. */
+/** Returns the services to offer. The cloud service is included only if it has a model of its own. */
 function servicesWith(detected: DetectedConnection[]): { name: string; baseUrl: string }[] {
   return [
     ...modelServices.filter(({ baseUrl }) => baseUrl),
     ...detected
       .filter(({ baseUrl }) => !serviceAt(baseUrl))
       .map(({ label, baseUrl }) => ({ name: label, baseUrl })),
-    ...(hasHostedModel() ? [{ name: hostedModel() ? '本机服务端' : '云服务', baseUrl: SERVER_URL }] : []),
+    ...(hasHostedModel() && !hostedModel() ? [{ name: '云服务', baseUrl: SERVER_URL }] : []),
   ]
 }

@@ -1,4 +1,4 @@
-import { isLoopbackAddress, isSafeForSecrets } from '../../../shared/addresses'
+import { isSafeForSecrets } from '../../../shared/addresses'
 import { defaultModel } from '../../../shared/models/modelMenu'
 import { parseRecord } from '../../../shared/record'
 import { getSetting, removeSetting, setSetting } from '../../storage/settingsDb'
@@ -93,7 +93,7 @@ export const hasHostedModel = () =>
   SERVER_URL !== '' && (!isServiceInProgram() || hostedModel() !== undefined)
 
 /** Returns whether the cloud service runs inside the program. */
-export const isServiceInProgram = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
+export const isServiceInProgram = () => window.hostApi?.serverConfig.IS_BUILT_IN === true
 
 /** Unlike the connection, the system prompt belongs to the signed-in user. */
 const systemPromptKey = () => `${SYSTEM_PROMPT}:${currentUserKey()}`
