@@ -2,6 +2,7 @@ import { hasSucceeded } from '../../../shared/agent/ending'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import { imageProblem } from '../../models/request/imageProblem'
 import { runCommand } from '../../tools/commands/runCommand'
+import { TOOL_ALIASES_IN_AGENTS } from '../../tools/registry/toolNames'
 import { answerOfTurn } from '../task/state/dialog'
 import { registerToolImages } from '../vision/visionContext'
 import { closeTurn } from '../history/closeTurn'
@@ -19,6 +20,11 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
   const { task, llmProvider, services } = run
   const { stream, decisionMgr, signal, outcome, checkpoint } = task
   const start = await openTurn(run, await withDesignSpec(run, firstState))
+  const missing = missingTools(run)
+  if (missing.length > 0)
+    stream.emitOperation(
+      `⚠️ 这个智能体的工具现在用不了：${missing.join('、')}。提供它们的插件或 MCP 服务器没有运行`,
+    )
   const analysisOnly = task.request.context._debugMode === 'analysis-only'
   let closed: Promise<void> | undefined
   const graph = buildAgentGraph({
@@ -58,6 +64,12 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     task.state = undefined
   }
 }
+
+/** Returns the tools of the user's own agent that don't exist now. */
+const missingTools = ({ task, toolRegistry }: TaskRun): string[] =>
+  (task.request.enabledTools ?? []).filter(
+    (name) => !toolRegistry.getTool(TOOL_ALIASES_IN_AGENTS[name] ?? name) && !toolRegistry.getTool(name),
+  )
 
 /** Returns the task's tools. After a stop, they refuse every call. */
 function toolsOf({ task, toolRegistry, llmProvider }: TaskRun): TaskToolRegistry {
