@@ -54,7 +54,7 @@ function describeTask({ goal, ending, plan, toolExecutions, gateResults }: Agent
   const names = open.map(({ description }) => description.slice(0, 40)).join('; ') || '无'
   const runs = toolExecutions.slice(-maxRuns).map(({ name, duration, args, success, result }) => {
     const time = duration ? ` (${(duration / 1000).toFixed(1)}s)` : ''
-    const outcome = success ? '✅成功' : `❌失败 ${result.slice(0, 150)}`
+    const outcome = success ? '✅成功' : `❌失败 ${briefly(result)}`
     return `- ${name}${time}: args=${JSON.stringify(args).slice(0, 100)} → ${outcome}`
   })
   const gates = Object.entries(gateResults)
@@ -70,6 +70,10 @@ function describeTask({ goal, ending, plan, toolExecutions, gateResults }: Agent
     '请分析执行过程中的根因和可复用经验，输出 JSON 数组。',
   ].join('\n')
 }
+
+/** Shortens a result. Commands tell at the end why they have failed. */
+const briefly = (result: string) =>
+  result.length > 300 ? `${result.slice(0, 100)} … ${result.slice(-200)}` : result
 
 function readLesson(value: unknown): NewLesson | undefined {
   if (!isRecord(value)) return undefined
