@@ -18,6 +18,7 @@ test.each<[string, string, object]>([
     { description: 'reads' },
   ],
   ['a colon in a text', described('description: Use this: always'), { description: 'Use this: always' }],
+  ['a list as its name', '---\nname: [pdf\n---\n', { name: 'tools' }],
   ['quotes around a text', described(`description: "Use: 'a'"`), { description: "Use: 'a'" }],
   [
     'a quote at its end',

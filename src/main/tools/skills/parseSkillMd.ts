@@ -18,7 +18,7 @@ export function parseSkillMd(raw: string, folderName: string): SkillText {
   const fields = readFields(lines)
   const slug = fields.get('slug') || folderName
   return {
-    name: fields.get('name') || slug,
+    name: fields.get('name')?.replace(/^[[{].*/, '') || slug, // a list or map is no name
     slug,
     description: fields.get('description') ?? '',
     version: fields.get('version') || undefined,
