@@ -76,6 +76,7 @@ export const formulaInLine: TokenizerExtension = {
   },
 }
 
-const path = /^(?:[a-z]:|\.{1,2}|[\w.-]+)(?:\\[\w.-]+)+\\?$/i
+/** A path of Windows. Only names below a drive or server may contain blanks, because formulas do. */
+const path = /^(?:(?:[a-z]:|\\\\[\w.-]+)(?:\\[^\\/:*?"<>|{}^]+)+|(?:\.{1,2}|[\w.-]+)(?:\\[\w.-]+)+)\\?$/i
 
 const hasCommand = (text: string) => /\\[a-z]{2,}/i.test(text) && !path.test(text.trim())

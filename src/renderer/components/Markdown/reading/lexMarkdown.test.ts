@@ -20,6 +20,7 @@ it.each([
     '见脚注[^1]\n\n[^1]: 样本只有十二人，不能推广。',
     '见脚注[^1]<space \n\n>[^1]: 样本只有十二人，不能推广。',
   ],
+  [String.raw`装在 [C:\Program Files\Node] 里`, String.raw`装在 [C:\Program Files\Node] 里`],
   ['见 https://example.com/a，然后', '见 <link https://example.com/a>，然后'],
 ])('parses Chinese text: %s', (text, wanted) => {
   expect(marked(lexMarkdown(text))).toBe(wanted)
