@@ -17,7 +17,7 @@ export function TreeIcon({ name, isFolder, isOpen }: TreeIconProps) {
   const badge = theme === 'badge' ? fileBadgeFor(name, isFolder) : undefined
   if (badge)
     return (
-      <b className="tree-badge" style={{ color: `color-mix(in srgb, ${badge.color} 60%, var(--t))` }}>
+      <b className="tree-badge" style={{ color: `color-mix(in srgb, ${badge.color} 35%, var(--t))` }}>
         {badge.label}
       </b>
     )

@@ -33,7 +33,9 @@ export function StatusBar() {
       {tab && <FormatStatus {...tab} />}
       <span title="语言模式">{language ? capitalized(language) : 'Plain Text'}</span>
       <DebugStatus />
-      <span>{tab?.path ? fileNameOf(tab.path) : '就绪'}</span>
+      <span className="status-file" title={tab?.path}>
+        {tab?.path ? fileNameOf(tab.path) : '就绪'}
+      </span>
     </footer>
   )
 }
