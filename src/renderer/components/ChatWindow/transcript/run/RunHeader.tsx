@@ -37,7 +37,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
   ]
   return (
     <div className="run-header" data-status={isRunning ? 'running' : status}>
-      <button type="button" aria-expanded={isOpen} onClick={toggle}>
+      <button type="button" title={isOpen ? '收起过程' : '展开过程'} aria-expanded={isOpen} onClick={toggle}>
         <Icon name="ChevronRight" size={13} className="fold-arrow" />
         <RunMark status={isRunning ? 'running' : status} />
         {!isOpen && (
