@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { keepLatest } from '../../../shared/keepLatest'
+import { type CheckPlace, withOpened } from '../files/openChecked'
 import { runWorker } from '../processes/runWorker'
 
 /**
@@ -29,10 +30,21 @@ export const longestReading = 80_000
 const latest = new Map<string, Promise<string>>()
 const mostKept = 5
 
+/** Returns the content of an office or PDF file that a tool has checked. */
+export const documentBytes = (path: string, checkPlace?: CheckPlace): Promise<Buffer> =>
+  withOpened(path, checkPlace, async (file) => {
+    requireReadable(path, (await file.stat()).size)
+    return file.readFile()
+  })
+
+function requireReadable(path: string, size: number): void {
+  if (size > largestFile) throw new Error(`文件过大（${Math.round(size / 1e6)} MB），不能读出文字：${path}`)
+}
+
 /** Returns the text of an office or PDF file as Markdown. */
 export async function readDocument(path: string, view?: DocumentView): Promise<string> {
   const { size, mtimeMs } = await stat(path)
-  if (size > largestFile) throw new Error(`文件过大（${Math.round(size / 1e6)} MB），不能读出文字：${path}`)
+  requireReadable(path, size)
   return readOnce(`${path} ${size} ${mtimeMs}`, { name: path, view })
 }
 

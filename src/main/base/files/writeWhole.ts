@@ -1,19 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import {
-  access,
-  constants,
-  lstat,
-  mkdir,
-  open,
-  readFile,
-  readlink,
-  rename,
-  rm,
-  writeFile,
-} from 'node:fs/promises'
+import { access, constants, lstat, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { ignoreMissing } from './fileEntry'
+import { inOpenedFolder } from './openChecked'
 import { checkNewPath } from './windowsNames'
 import { renamePatiently } from './renamePatiently'
 import { recordUnfinishedWrite } from './unfinishedWrites'
@@ -34,20 +24,9 @@ export async function writeWhole(path: string, bytes: Content, mode?: number): P
  * then, on Linux also while it writes.
  */
 export async function writeWholeAt(path: string, bytes: Content): Promise<void> {
-  if (process.platform !== 'linux') return writeWhole(path, bytes)
   const folder = dirname(path)
   if (!(await lstat(folder).catch(ignoreMissing))) await makeFolder(folder)
-  const handle = await open(folder, constants.O_DIRECTORY)
-  const opened = `/proc/self/fd/${handle.fd}`
-  try {
-    if ((await readlink(opened)) !== folder) throw new Error(`链接指向允许的目录之外，已拒绝：${path}`)
-    await writeAt(path, join(opened, basename(path)), bytes)
-  } catch (error) {
-    if (error instanceof Error) error.message = error.message.replaceAll(opened, folder)
-    throw error
-  } finally {
-    await handle.close()
-  }
+  await inOpenedFolder(path, (opened) => writeAt(path, join(opened, basename(path)), bytes))
 }
 
 /** Writes to `place`, which is another name of `path`. */

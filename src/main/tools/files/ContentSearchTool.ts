@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isReadableDocument } from '../../../shared/isReadableDocument'
-import { readDocument } from '../../base/documents/readDocument'
+import { documentBytes, readDocumentBytes } from '../../base/documents/readDocument'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
@@ -75,7 +75,8 @@ export class ContentSearchTool extends FileTool<Args> {
 
 /** The lines are those that file-read shows. */
 async function searchDocument(path: string, line: RegExp, context: ToolContext) {
-  const found = new LinePattern(line).findIn(await readDocument(path), MAX_MATCHES, true)
+  const text = await readDocumentBytes(path, await documentBytes(path, context.checkPlace))
+  const found = new LinePattern(line).findIn(text, MAX_MATCHES, true)
   const { total = 0, matches = [], isPartial = false } = found ?? {}
   const name = listedPath(path, context)
   return {

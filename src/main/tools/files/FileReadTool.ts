@@ -11,7 +11,7 @@ import { nextOffset } from './nextOffset'
 import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { picturePagesIn, readPages } from '../../base/documents/readPages'
 import { imageMarker } from '../registry/imageMarker'
-import { readDocument } from '../../base/documents/readDocument'
+import { documentBytes, type DocumentToRead, readDocumentBytes } from '../../base/documents/readDocument'
 import { hiddenReviews } from '../../base/documents/reviews'
 import { requireFile } from '../../workspace/files/requireFile'
 import { nameForPrograms } from '../../workspace/files/textFormat'
@@ -69,7 +69,8 @@ export class FileReadTool extends FileTool<Args> {
     if (/\.(?:doc|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${convertFormatHint}`)
     const start = Math.max(1, Math.floor(args.offset ?? 1))
     const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
-    const document = isReadableDocument(path) ? await readDocument(path) : undefined
+    const bytes = isReadableDocument(path) ? await documentBytes(path, context.checkPlace) : undefined
+    const document = bytes && (await readDocumentBytes(path, bytes))
     const range =
       document === undefined
         ? await readLineRange({ ...context, path, start, count, maxLength: MAX_RESULT })
@@ -85,7 +86,7 @@ export class FileReadTool extends FileTool<Args> {
       endLine,
       totalLines,
       nextOffset: next,
-      ...(/\.pdf$/i.test(path) ? await this.showPages(path, content) : note && { note }),
+      ...(/\.pdf$/i.test(path) ? await this.showPages({ name: path, bytes }, content) : note && { note }),
       encodingWarning: encodingWarning(range.encoding),
       content,
     }
@@ -97,10 +98,10 @@ export class FileReadTool extends FileTool<Args> {
     return result
   }
 
-  private async showPages(path: string, text: string) {
+  private async showPages(document: DocumentToRead, text: string) {
     const { pages, hasMore } = picturePagesIn(text)
-    const drawn = await readPages({ name: path, pages })
-    if (drawn.length === 0) return { note: editingNote(path) }
+    const drawn = await readPages({ ...document, pages })
+    if (drawn.length === 0) return { note: editingNote(document.name) }
     const folder = await mkdtemp(join(privateTempFolder('pages'), 'pdf-'))
     const shownImages = await Promise.all(
       drawn.map(async ({ number, png }) => {

@@ -1,3 +1,4 @@
+import type { CheckPlace } from '../../base/files/openChecked'
 import type { WorkClock } from '../../base/processes/WorkClock'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
@@ -77,7 +78,7 @@ export interface ToolContext {
   /** Called with the changes that a call would make to a text file. The file isn't changed then. */
   onPreview?: (diff: BackupDiff) => void
   /** Throws if the call may not use a file. Receives its path without links, just before it is read or changed. */
-  checkPlace?: (path: string) => void
+  checkPlace?: CheckPlace
   /**
    * Called with the changes that a call has made if they weren't known in advance. Also called if the call has
    * failed.

@@ -1,4 +1,5 @@
-import { type FileHandle, open, readlink } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
+import { type CheckPlace, withOpened } from '../../base/files/openChecked'
 import { decodeText, decoderOf, formatOf, type TextFormat } from './textFormat'
 
 const LINE_FEED = 10
@@ -19,19 +20,12 @@ interface RangeOptions {
   count: number
   maxLength: number
   signal?: AbortSignal
-  /** Throws if the file may not be read. Receives the path of the opened file, on Linux only. */
-  checkPlace?: (path: string) => void
+  checkPlace?: CheckPlace
 }
 
 /** Reads `count` lines beginning with line `start`. The file is streamed, since a log may be larger than the memory. */
 export async function readLineRange(options: RangeOptions): Promise<LineRange> {
-  const file = await open(options.path)
-  try {
-    if (process.platform === 'linux') options.checkPlace?.(await readlink(`/proc/self/fd/${file.fd}`))
-    return await readFrom(file, options)
-  } finally {
-    await file.close()
-  }
+  return withOpened(options.path, options.checkPlace, (file) => readFrom(file, options))
 }
 
 async function readFrom(file: FileHandle, options: RangeOptions): Promise<LineRange> {

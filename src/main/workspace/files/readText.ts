@@ -1,5 +1,6 @@
 import { lstat, readFile, stat } from 'node:fs/promises'
 import { ignoreMissing } from '../../base/files/fileEntry'
+import { type CheckPlace, withOpened } from '../../base/files/openChecked'
 import { requireFile } from './requireFile'
 import type { TextEncoding } from '../../../shared/text/encodings'
 import { decodeAs } from './chosenEncoding'
@@ -28,8 +29,8 @@ export async function readText(path: string, chosen?: TextEncoding): Promise<Fil
 }
 
 /** Returns a file's content; undefined if the file doesn't exist. */
-export async function readBytes(path: string): Promise<Buffer | undefined> {
+export async function readBytes(path: string, checkPlace?: CheckPlace): Promise<Buffer | undefined> {
   if (!(await lstat(path).catch(ignoreMissing))) return undefined
   await requireFile(path)
-  return readFile(path)
+  return withOpened(path, checkPlace, (file) => file.readFile())
 }

@@ -1,6 +1,8 @@
 import { lstat, unlink } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
+import { type CheckPlace, inOpenedFolder, linkText } from '../../base/files/openChecked'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { writeWholeAt } from '../../base/files/writeWhole'
 import { fileQueue } from './fileQueue'
@@ -18,7 +20,7 @@ export interface Changer {
   withoutHistory?: boolean
   signal?: AbortSignal
   /** Throws if the file may not be changed. Receives its path without links, just before the change. */
-  checkPlace?: (path: string) => void
+  checkPlace?: CheckPlace
   /** Receives the current and the new text. If it is set, nothing is written. */
   onPreview?: (diff: { original: string; modified: string }) => void
 }
@@ -77,7 +79,9 @@ export function changeBytes<Answer>(
 ): Promise<Answer & Written> {
   const file = placeOf(path, by)
   return fileQueue.run(file, async () => {
-    const before = await readBytes(file)
+    const before = await readBytes(file, (opened) => {
+      if (opened !== file) throw new Error(linkText(path))
+    })
     const { bytes, answer } = await edit(before)
     if (by.onPreview) return { ...answer, backupId: undefined }
     if (by.taskId !== undefined && before?.equals(bytes)) return { ...answer, isUnchanged: true as const }
@@ -106,9 +110,12 @@ export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted
     if (!found) throw new Error(`文件不存在：${path}`)
     if (found.isDirectory()) throw new Error(`file-delete 只删除文件，${path} 是目录`)
     if (!found.isFile() && !found.isSymbolicLink()) throw new Error(`不是普通文件：${path}`)
-    return { backupId: await withBackup(file, by, () => unlink(file), true), deleted: true as const }
+    return { backupId: await withBackup(file, by, () => deleteEntry(file), true), deleted: true as const }
   })
 }
+
+const deleteEntry = (path: string): Promise<void> =>
+  inOpenedFolder(path, (folder) => unlink(join(folder, basename(path))))
 
 /** Writes only if the backup succeeds, and returns the backup's id. Skips the backup if no service was created. */
 async function withBackup(
