@@ -123,6 +123,33 @@ async function listSettingsOfSubmodules(folder: string): Promise<string> {
   return (await Promise.all(listed)).flat().join('')
 }
 
+/** Returns the settings with which git only looks at a repository, without running a program that it names. */
+export async function settingsForLooks(folder: string): Promise<string[]> {
+  const listed = await listSettings(folder).catch(() => '') // it isn't a repository
+  const shown = Array.from(
+    listed.matchAll(/(?:local|worktree)\0(diff\.(?:external|[^\0]+\.(?:textconv|command)))(?=\0)/g),
+  )
+  const differences = shown.map(
+    ([, name = '']) => `${name}=${name.endsWith('textconv') ? 'cat' : plainDifference}`,
+  )
+  const submodules = await submodulesIn(folder).catch(() => [])
+  // Submodules have settings of their own.
+  const alone = ['diff.ignoreSubmodules=dirty', ...submodules.map((name) => `${name}.ignore=dirty`)]
+  return [...safeSettings, ...settingsWithoutPrograms(listed, false), ...differences, ...alone]
+}
+
+async function submodulesIn(folder: string): Promise<string[]> {
+  const top = (await call(['rev-parse', '--show-toplevel'], safeSettings, { folder })).trimEnd()
+  const names = ['--name-only', '-z', '--get-regexp', String.raw`^submodule\..*\.path$`]
+  const listed = await call(['config', '--file', join(top, '.gitmodules'), ...names], safeSettings, {
+    folder,
+  })
+  return listed.split('\0').flatMap((name) => (name ? name.replace(/\.path$/, '') : []))
+}
+
+/** Git calls it with the path, and three words for each version, of which the first is its file. */
+const plainDifference = 'f() { diff -u "$2" "$5"; true; }; f'
+
 /**
  * Throws if the repository's settings place its files elsewhere, such as in the home folder: a change would overwrite
  * files there.

@@ -5,6 +5,7 @@ import { environmentForLooks } from '../../workspace/trust/gitThatOnlyLooks'
 import type { DevServers } from './devServers/DevServers'
 import { findDevServer, isWatcher, serverName } from './devServers/findDevServer'
 import { consentTo, judgeCommand, type Judgement } from './guards/judgeCommand'
+import { onlyReads } from './effects/callEffects'
 import { detectInstallCommand } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
 import { runInstallWithErrorDetection } from './installs/runInstallWithErrorDetection'
@@ -49,7 +50,8 @@ export async function runCommand({
   const { outputDir = place.outputDir } = request
   const confinement =
     refusal || isByUser ? undefined : await confinementOf(command, { ...place, outputDir }, judgement)
-  const env = refusal || isByUser ? {} : await environmentForLooks(place.folder)
+  const isLook = onlyReads(readCommands(command, place.folder))
+  const env = refusal || isByUser ? {} : await environmentForLooks(place.folder, isLook)
   const outcome =
     refusal ?? (await run({ ...request, env: { ...env, ...request.env }, confinement }).catch(toFailure))
   if (outcome.kind === 'refused' || outcome.kind === 'failed') return outcome

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { findProgram } from '../../base/processes/findProgram'
+import { settingsForLooks } from '../runGit'
 import { mayRunProgramsOf } from './trust'
 
 /**
@@ -36,12 +37,26 @@ done < <("$REAL" "${'$'}{own[@]}" config --show-scope --name-only --get-regexp '
 exec "$REAL" "${'$'}{own[@]}" "${'$'}{settings[@]}" "${'$'}{!at}" "${'$'}{options[@]}" "${'$'}{rest[@]}"
 `
 
-/** Returns the environment variables with which commands in an untrusted folder find that program. */
-export async function environmentForLooks(folder: string): Promise<Record<string, string>> {
-  const git = process.platform === 'win32' ? undefined : findProgram('git', process.env)
+/**
+ * Returns the environment variables with which commands in an untrusted folder find that program. Windows can't start such a
+ * script in place of a program, so git gets settings there; only `isLook` says that the command changes nothing.
+ */
+export async function environmentForLooks(folder: string, isLook: boolean): Promise<Record<string, string>> {
+  const git = findProgram('git', process.env)
   if (!git || (await mayRunProgramsOf(folder))) return {}
+  if (process.platform === 'win32')
+    return settingsInEnvironment(isLook ? await settingsForLooks(folder) : ['core.fsmonitor=false'])
   const place = privateTempFolder('careful-git')
   const quoted = `'${git.replaceAll("'", "'\\''")}'`
   writeFileSync(join(place, 'git'), script.replace('\n', `\nREAL=${quoted}\n`), { mode: 0o755 })
   return { PATH: `${place}${delimiter}${process.env.PATH ?? ''}` }
+}
+
+/** Returns the environment variables that give settings to all calls of git. */
+export function settingsInEnvironment(settings: readonly string[]): Record<string, string> {
+  const parts = settings.map((setting, at) => {
+    const [name = ''] = setting.split('=', 1)
+    return { [`GIT_CONFIG_KEY_${at}`]: name, [`GIT_CONFIG_VALUE_${at}`]: setting.slice(name.length + 1) }
+  })
+  return Object.assign({ GIT_CONFIG_COUNT: String(settings.length) }, ...parts) as Record<string, string>
 }

@@ -15,8 +15,8 @@ import { afterAll, beforeEach, expect, it } from 'vitest'
 import { TRUSTED_FOLDERS } from '../../../shared/folderTrust'
 import { userDataFolder } from '../../base/program/appFolders'
 import { RecordStore } from '../../storage/records/recordStore'
-import { runGit } from '../runGit'
-import { environmentForLooks } from './gitThatOnlyLooks'
+import { runGit, settingsForLooks } from '../runGit'
+import { environmentForLooks, settingsInEnvironment } from './gitThatOnlyLooks'
 import { mayRunProgramsOf } from './trust'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'trust-')))
@@ -108,9 +108,12 @@ it.each(traps)('reading the state of a repository runs none of its programs: %s'
   await look()
   expect(existsSync(proof)).toBe(false)
   await decide({ [folder]: false })
-  const env = { ...process.env, ...(await environmentForLooks(place)) }
+  const env = { ...process.env, ...(await environmentForLooks(place, true)) }
   const line = 'git -C . status; git diff; git log --oneline -p; exit 0'
   execFileSync('sh', ['-c', line], { cwd: place, env, stdio: 'ignore' }) // a command of the agent
+  expect(existsSync(proof)).toBe(false)
+  const settings = settingsInEnvironment(await settingsForLooks(place)) // as on Windows
+  execFileSync('sh', ['-c', line], { cwd: place, env: { ...process.env, ...settings }, stdio: 'ignore' })
   expect(existsSync(proof)).toBe(false)
   execFileSync('git', ['status'], { cwd: place }) // the trap works
   expect(existsSync(proof)).toBe(true)
