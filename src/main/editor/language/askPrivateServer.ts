@@ -2,7 +2,7 @@ import { extname } from 'node:path'
 import type { LspMessage, LspServerConfig } from '../../../shared/hostApi/lsp'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { mayRunProgramsOf } from '../../workspace/trust/trust'
-import { documentLanguageOf, serverConfigForExtension } from './languageServers'
+import { configWithoutPrograms, documentLanguageOf, serverConfigForExtension } from './languageServers'
 import { LspSession } from './LspSession'
 import { projectFolderOf } from './projectFolderOf'
 
@@ -33,15 +33,16 @@ const queue = new KeyedQueue()
 
 /**
  * Opens a text in a separate server, because the server of the user's editor may have another version of the file.
- * Returns undefined if no server supports the file, the project isn't trusted, or anything fails.
+ * Returns undefined if no server supports the file, if it would run programs of an untrusted project, or if anything fails.
  */
 export async function askPrivateServer<Answer>(
   { path, text, onMessage = () => {} }: Document,
   ask: (session: LspSession, config: LspServerConfig) => Promise<Answer>,
 ): Promise<Answer | undefined> {
-  const config = serverConfigForExtension(extname(path))
+  const usual = serverConfigForExtension(extname(path))
   const folder = projectFolderOf(path)
-  if (!config || !(await mayRunProgramsOf(folder))) return undefined
+  const config = usual && ((await mayRunProgramsOf(folder)) ? usual : configWithoutPrograms(usual))
+  if (!config) return undefined
   return queue.run(path, async () => {
     const { session, hasStarted, hasEnded, listeners } = serverFor(config, folder)
     listeners.add(onMessage)

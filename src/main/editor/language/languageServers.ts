@@ -1,6 +1,7 @@
-import { extname } from 'node:path'
+import { extname, join } from 'node:path'
 import { agentFileSchema } from '../../../shared/agentFiles/agentFileSchema'
 import type { LspServerConfig } from '../../../shared/hostApi/lsp'
+import { getAppRoot } from '../../base/program/appFolders'
 
 /** The supported servers. If several support a language, the first one is used. */
 export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
@@ -59,6 +60,22 @@ export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
     args: [],
   },
 ]
+
+/** Servers that only read a project. */
+const onlyReading = ['yaml-language-server', 'bash-language-server', 'clangd']
+
+/**
+ * Returns the settings with which a server runs no program of a project. Returns undefined if it always would, such as the
+ * project's own Python.
+ */
+export function configWithoutPrograms(config: LspServerConfig): LspServerConfig | undefined {
+  if (onlyReading.includes(config.id)) return config
+  if (config.id !== 'typescript-language-server') return undefined
+  const { initOptions } = config
+  const path = join(getAppRoot() ?? '', 'node_modules', 'typescript', 'lib', 'tsserver.js')
+  const tsserver = { ...(initOptions?.tsserver as object), path } // otherwise, it uses the project's own TypeScript
+  return { ...config, initOptions: { ...initOptions, tsserver } }
+}
 
 export function serverConfigForLanguage(language: string): LspServerConfig | undefined {
   return BUILTIN_LSP_SERVERS.find((config) => config.language === language)
