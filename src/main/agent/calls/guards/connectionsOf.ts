@@ -4,6 +4,7 @@ import { withTimeout } from '../../../base/processes/withTimeout'
 import { approvalMs } from '../../../../shared/agent/approvalMs'
 import { wholeCall } from '../../../tools/consent/questionAbout'
 import { mayConnectTo } from '../../../tools/consent/questionAboutReach'
+import { screen } from '../../../tools/commands/sandbox/connections/holdConnections'
 import type { ConnectionDecision, ToolContext } from '../../../tools/registry/types'
 import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import { askAboutHost } from '../../task/questions/approvals'
@@ -13,6 +14,7 @@ import type { PreparedCall } from '../PreparedCall'
 
 /** Whether the commands of a task may connect to a host without asking. */
 export async function mayReach(host: string, task: Task, workspace: string): Promise<boolean> {
+  if (host === screen) return task.permissions.hosts.includes(screen)
   const isTrusted = workspace !== '' && (await mayRunProgramsOf(workspace))
   const repositories = isTrusted ? await task.repositories : []
   const { said, permissions } = task
@@ -44,7 +46,15 @@ export function connectionsOf({
       : left.aborted
         ? `在后台运行的命令要连接 ${host}，这一次没有连上`
         : `命令正在运行，要连接 ${host}`
-    const request = { taskId: task.taskId, toolCallId: id, toolName: name, args, reason, isDestructive: true }
+    const note = host === screen ? '：打开窗口，允许后也能看到和操作其他窗口' : ''
+    const request = {
+      taskId: task.taskId,
+      toolCallId: id,
+      toolName: name,
+      args,
+      reason: reason + note,
+      isDestructive: true,
+    }
     const question = { ...request, subject: wholeCall(tool, args), losesNothing: true }
     const answer = askAboutHost(question, host, task, isUnattended ? undefined : stopped)
     void answer.then((isAllowed) => isAllowed === false && declined.add(host))

@@ -9,6 +9,7 @@ import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { onlyReads } from '../effects/callEffects'
 import { effectsOf } from '../effects/effectsOf'
 import { createsFolder } from '../effects/fileEffects'
+import { processEffects } from '../effects/processEffects'
 import type { Judgement } from '../guards/judgeCommand'
 import { readCommands } from '../reading/readCommands'
 import { scriptReader } from '../reading/scriptFiles'
@@ -18,7 +19,7 @@ import type { ConnectionDecision, MayConnect } from '../../registry/types'
 import type { Command, CommandPlace } from '../types'
 import type { Confinement } from './landlock'
 import { canHoldConnections } from './connections/canHoldConnections'
-import { holdConnections } from './connections/holdConnections'
+import { holdConnections, screen } from './connections/holdConnections'
 import { createInAdvance, removeUnused } from './createInAdvance'
 import {
   cacheFolders,
@@ -72,13 +73,15 @@ export async function confinementOf(
   const reads = [...(permissions?.reads ?? []).filter(isOpen), ...(permits?.reads ?? [])]
   const created = [...(permits?.changes ?? []), ...newEntriesBy(commands)]
   const made = createInAdvance(created.filter((path) => !hasToBeNew(path, agreedCalls)))
-  const outside = await offerOutsidePrograms({ calls: agreedCalls, changes })
-  const sockets = await socketAccess([...changes, ...reads])
+  const held = (await canHoldConnections()) ? await holdConnections(place.mayConnect ?? refuseAll) : undefined
+  const outside = await offerOutsidePrograms({ calls: agreedCalls, changes, mayShow: held?.mayShow })
+  const projects = [workspace, ...allowedPaths].filter((path) => !containsClosed(path))
+  const sockets = socketAccess(projects, [...changes, ...reads])
+  const mayEndOthers = isAgreed && commands.some((call) => processEffects(call).length > 0)
   const personal = personalAccess([workspace, ...allowedPaths, ...changes], reads)
   const npm = await npmSettingsFor(text, [...changes, ...reads])
-  const held = (await canHoldConnections()) ? await holdConnections(place.mayConnect ?? refuseAll) : undefined
   return {
-    connections: held?.guard,
+    connections: held && { ...held.guard, sockets, mayEndOthers },
     refusedHosts: held?.refused,
     settings: {
       ...environmentSettings(text, folder),
@@ -87,6 +90,8 @@ export async function confinementOf(
       ...npm.settings,
       ...outside.settings,
       ...(isLook && { TMPDIR: privateTempFolder('looks') }),
+      // Without it, matplotlib connects to the screen even if a script only saves pictures.
+      ...(!permissions?.hosts.includes(screen) && { MPLBACKEND: 'agg' }),
     },
     close: () => {
       outside.close()
@@ -104,10 +109,9 @@ export async function confinementOf(
           ...cacheFolders(text),
         ]),
     closed: [...closedFolders(), ...withoutTemporary(personal.closed)],
-    closedSockets: sockets.closedSockets,
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [
-      ...[...sharedFolders(), outsideFolder(), ...personal.readable, ...sockets.readable, ...npm.readable],
+      ...[...sharedFolders(), outsideFolder(), ...personal.readable, ...npm.readable],
       ...[...changes, ...reads].filter(secretFolderOf),
     ],
   }

@@ -11,8 +11,8 @@ import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, plainWord } from '../reading/words/ShellWord'
 import { projectEnvironments, remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
+import { canHoldConnections } from './connections/canHoldConnections'
 import { secretFolderOf } from './places'
-import { sandboxSupport } from './landlock'
 import { sandboxState } from './sandbox'
 import { containerSockets } from './socketAccess'
 
@@ -27,7 +27,7 @@ const inHome =
 const whileClosed =
   (places: Places): Places =>
   async (call) =>
-    (await sandboxSupport()).closesSockets ? places(call) : []
+    (await canHoldConnections()) ? places(call) : []
 
 /**
  * Files outside of the task's folders that certain programs need. The user is asked before such a program runs.

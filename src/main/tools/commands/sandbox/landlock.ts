@@ -8,15 +8,18 @@ export interface Confinement {
   writable: readonly string[]
   /** The folders in which files may not be read. */
   closed: readonly string[]
-  /**
-   * The sockets, and folders with sockets, to which programs may not connect; an empty path means all. Linux supports that
-   * since version 7.1.
-   */
-  closedSockets: readonly string[]
-  /** The parts of the closed folders and sockets that may still be used. */
+  /** The parts of the closed folders that may still be used. */
   readable: readonly string[]
-  /** Who decides about connections to other machines. If undefined, all of them are possible. */
+  /** Who decides about connections. If undefined, all of them are possible. */
   connections?: ConnectionGuard
+}
+
+/** Sockets with a name, and folders with such sockets, by what commands may do with them. */
+export interface SocketAccess {
+  open: readonly string[]
+  closed: readonly string[]
+  /** Sockets through which programs show windows and play sounds. The user is asked about them. */
+  screen: readonly string[]
 }
 
 export interface ConnectionGuard {
@@ -28,6 +31,10 @@ export interface ConnectionGuard {
   namesPort: number
   /** Ports on this machine that lead to other machines. */
   proxyPorts: readonly number[]
+  /** All other sockets are open, except those of the user's own programs. */
+  sockets: SocketAccess
+  /** Whether the command may end programs that no command has started. */
+  mayEndOthers: boolean
 }
 
 interface ProgramStart {
@@ -43,24 +50,18 @@ const controlCall = { x64: 157, arm64: 167, riscv64: 167, loong64: 167, ppc64: 1
   process.arch as string
 ]
 
-interface Support {
-  /** Whether this system supports the sandbox. It needs Linux 5.19 or later with Landlock enabled. */
-  isAvailable: boolean
-  /** Whether the sandbox can also close sockets. */
-  closesSockets: boolean
-}
+let isSupported: Promise<boolean> | undefined
 
-let cachedSupport: Promise<Support> | undefined
+/** Whether this system supports the sandbox. It needs Linux 5.19 or later with Landlock enabled. */
+export const isSandboxSupported = (): Promise<boolean> => (isSupported ??= checkSupport())
 
-export const sandboxSupport = (): Promise<Support> => (cachedSupport ??= checkSupport())
-
-async function checkSupport(): Promise<Support> {
-  if (process.platform !== 'linux' || !controlCall || !existsSync(perl))
-    return { isAvailable: false, closesSockets: false }
+async function checkSupport(): Promise<boolean> {
+  if (process.platform !== 'linux' || !controlCall || !existsSync(perl)) return false
   // The first version of Landlock doesn't allow moving files between folders.
-  const test = `$handled = pack 'Q', 0x10000; exit(${versionCall} < 2 ? 1 : syscall(444, $handled, 8, 0) < 0 ? 2 : 0)`
-  const { exitCode } = await runProgram(perl, ['-e', test]).catch(() => ({ exitCode: 1 }))
-  return { isAvailable: exitCode === 0 || exitCode === 2, closesSockets: exitCode === 0 }
+  const { exitCode } = await runProgram(perl, ['-e', `exit(${versionCall} < 2)`]).catch(() => ({
+    exitCode: 1,
+  }))
+  return exitCode === 0
 }
 
 const versionCall = 'syscall(444, 0, 0, 1)'
@@ -70,35 +71,49 @@ const versionCall = 'syscall(444, 0, 0, 1)'
  * processes. No special permissions are needed, and it also restricts root.
  */
 export function confined({ program, args }: ProgramStart, confinement: Confinement): ProgramStart {
-  const { writable, closed, closedSockets, readable, connections } = confinement
-  const { address, key, namesPort, proxyPorts } = connections ?? {}
-  const guard = connections ? [address, key, namesPort, ...proxyPorts!].map(String) : []
-  const lists = [guard, writable, closed, closedSockets, readable].flatMap((list) => [...list, '--'])
-  const text = connections ? connectionScript + script : script
+  const { writable, closed, readable, connections } = confinement
+  const lists = [guardList(connections), writable, closed, readable].flatMap((list) => [...list, '--'])
+  const text = (connections ? connectionScript : '') + script
   return { program: perl, args: ['-e', text, '--', ...lists, program, ...args] }
+}
+
+function guardList(guard: ConnectionGuard | undefined): string[] {
+  if (!guard) return []
+  const { address, key, namesPort, proxyPorts, sockets, mayEndOthers } = guard
+  const lists = [proxyPorts.map(String), sockets.open, sockets.closed, sockets.screen]
+  // An empty text separates these lists.
+  return [
+    address,
+    key,
+    String(namesPort),
+    String(Number(mayEndOthers)),
+    ...lists.flatMap((list) => [...list, '']),
+  ]
 }
 
 /*
  * Permissions always include all subfolders and can't be revoked there. So everything next to a closed folder, or next
  * to a folder that contains one, gets its own permission. Nothing new can be created beside a closed folder.
  *
- * The numbers are bits of `LANDLOCK_ACCESS_FS_*`: 1 execute, 2 write, 4 read a file, 8 list a folder, 0x4000 truncate,
- * 0x10000 connect to a socket. Connections to sockets of the same sandbox are always allowed.
+ * The numbers are bits of `LANDLOCK_ACCESS_FS_*`: 1 execute, 2 write, 4 read a file, 8 list a folder, 0x4000 truncate.
+ * Signals and connections to sockets without a file reach only programs of the same sandbox; the supervising process makes
+ * exceptions.
  */
 const script = `
-for my $list (0 .. 4) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }
-($guard, $writable, $closed, $closedSockets, $readable) = @lists;
+for my $list (0 .. 3) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }
+($guard, $writable, $closed, $readable) = @lists;
 $prctl = ${controlCall};
 if (@$guard) {
-  ($gate, $key, $names, @proxies) = @$guard;
+  ($gate, $key, $names, $mayEndOthers) = splice @$guard, 0, 4;
+  for my $list (0 .. 3) { push @{$guarded[$list]}, shift @$guard while $$guard[0] ne ''; shift @$guard }
+  ($proxies, $openSockets, $closedSockets, $screenSockets) = @guarded;
   supervise();
 }
 $all = ${versionCall} > 2 ? 0x7fff : 0x3fff;
-# Older kernels can't control sockets, sockets without a file, or connections by TCP.
-for ([0x10000, 2, 1], [0, 2, 1], [0, 2, 0], [0, 0, 0]) {
-  ($connect, my $network, my $nameless) = @$_;
-  $network = 0 if !@$guard;
-  $rules = syscall 444, $handled = pack('QQQ', $all | $connect, $network, $nameless), 24, 0;
+# Older kernels can't control signals and sockets without a file, or connections by TCP.
+for ([2, 3], [2, 0], [0, 0]) {
+  my ($network, $others) = $gate ? @$_ : (0, $$_[1] & 1);
+  $rules = syscall 444, $handled = pack('QQQ', $all, $network, $others), 24, 0;
   last if $rules >= 0;
 }
 $rules < 0 and die "sandbox: $!\\n";
@@ -106,30 +121,29 @@ $rules < 0 and die "sandbox: $!\\n";
 sub allow {
   my ($path, $rights, $more) = @_;
   sysopen my $place, $path, ${0x200000 | 0x80000} | $more or return;
-  $rule = pack 'Ql', $rights & ($all | $connect), fileno $place;
-  syscall(445, $rules, 1, $rule, 0) == 0 or $rights & ~0x14007 && allow($path, $rights & 0x14007, $more);
+  $rule = pack 'Ql', $rights & $all, fileno $place;
+  syscall(445, $rules, 1, $rule, 0) == 0 or $rights & ~0x4007 && allow($path, $rights & 0x4007, $more);
 }
 
-$withheld{$_} = $connect for @$closedSockets;
-$withheld{$_} = ~0 for @$closed;
-for (keys %withheld) { my $path = $_; $isAround{$path} = 1 while $path =~ s{/[^/]*$}{} }
+$isClosed{$_} = 1 for @$closed;
+for (@$closed) { my $path = $_; $isAround{$path} = 1 while $path =~ s{/[^/]*$}{} }
 sub allowIn {
   my ($path, $rights, $more) = @_;
-  $rights &= ~(0 + $withheld{$path}) or return;
+  return if $isClosed{$path};
   $isAround{$path} or return allow($path || '/', $rights, $more);
   opendir my $folder, $path || '/' or return;
   /^\\.\\.?$/ or allowIn("$path/$_", $rights, ${constants.O_NOFOLLOW}) for readdir $folder;
 }
 
 allow('/', 8);
-allowIn('', 5 | $connect);
-allow($_, 5 | $connect) for @$readable;
+allowIn('', 5);
+allow($_, 5) for @$readable;
 for my $path (@$writable) { grep(/^\\Q$path\\E\\//, @$closed) ? allowIn($path, $all) : allow($path, $all) }
-if (syscall(446, $rules, 0) != 0) {
+if ($> || syscall(446, $rules, 0) != 0) {
   syscall $prctl, 38, 1, 0, 0, 0; # without it, only root may confine itself
   syscall(446, $rules, 0) == 0 or die "sandbox: $!\\n";
 }
-reportConnections() if @$guard;
+reportConnections() if $gate;
 exec { $ARGV[0] } @ARGV;
 print STDERR "$ARGV[0]: $!\\n";
 exit 127;`

@@ -21,6 +21,7 @@ import { findProgram } from '../../../base/processes/findProgram'
 import { extendSearchPath } from '../../../base/processes/searchPath'
 import { userDataFolder } from '../../../base/program/appFolders'
 import { commandEnvironment } from '../launch/commandEnvironment'
+import type { MayShow } from './connections/holdConnections'
 import {
   type AgreedCall,
   allowedEdits,
@@ -46,6 +47,8 @@ interface Consent {
   calls: readonly AgreedCall[]
   /** Paths that the command may change, also by other calls. */
   changes: readonly string[]
+  /** Undefined if windows need no consent. */
+  mayShow?: MayShow
 }
 
 /** The consent for each running command, by its key. */
@@ -149,11 +152,13 @@ async function respond(socket: Socket): Promise<void> {
   for await (const part of parts) request += part
   const [key = '', folder = '', input, name = '', ...args] = request.split('\0')
   const call = { name, args, folder }
-  const { calls = [], changes = [] } = consents.get(key) ?? {}
+  const { calls = [], changes = [], mayShow } = consents.get(key) ?? {}
   const agreed = calls.find((known) => isSameCall(call, known))?.changes ?? allowedEdits(call, changes)
   if (agreed) socket.end(await keepingFiles(agreed, () => resultOf(call, input)))
-  else if (isShowing(call)) socket.end(await show(call))
-  else socket.end(isHarmless(call) ? await resultOf(call, input) : '')
+  else if (isShowing(call)) {
+    const isAllowed = !mayShow || (await mayShow())
+    socket.end(isAllowed ? await show(call) : `1 0\n${name} 没有打开：用户没有允许打开窗口\n`)
+  } else socket.end(isHarmless(call) ? await resultOf(call, input) : '')
 }
 
 /** Shows something to the user in a program that stays open after the command, and also after this program. */

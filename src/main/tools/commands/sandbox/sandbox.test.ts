@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, createServer } from 'node:net'
@@ -8,12 +8,14 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { runProgram } from '../../../base/processes/childProcess'
 import { setHelperSandbox } from '../../../base/processes/helperSandbox'
 import { runGit } from '../../../workspace/runGit'
-import type { Permissions } from '../../registry/types'
+import type { MayConnect, Permissions } from '../../registry/types'
 import { DevServers } from '../devServers/DevServers'
 import { runCommand } from '../runCommand'
 import { ShellExecutionTool } from '../ShellExecutionTool'
 import { confineHelper } from './confineHelper'
-import { perl, sandboxSupport } from './landlock'
+import { canHoldConnections } from './connections/canHoldConnections'
+import { screen } from './connections/holdConnections'
+import { isSandboxSupported, perl } from './landlock'
 import { switchSandbox } from './sandbox'
 
 // Commands can use temporary folders, so this home folder has to be somewhere else.
@@ -40,7 +42,7 @@ beforeAll(() => {
   writeFileSync(inHome('bin/ssh'), '#!/bin/sh\ncat ~/.ssh/id_rsa >&2; exit 1', { mode: 0o755 })
 })
 beforeEach(async (context) => {
-  context.skip(!(await sandboxSupport()).isAvailable, 'this system has no Landlock, or no perl')
+  context.skip(!(await isSandboxSupported()), 'this system has no Landlock, or no perl')
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(inHome(name)), { recursive: true })
     writeFileSync(inHome(name), text)
@@ -56,9 +58,9 @@ afterAll(() => {
 const permitting = (permits: Partial<Permissions>) => ({ reads: [], changes: [], hosts: [], ...permits })
 
 /** Runs a command as the agent does, and returns also the path that the sandbox has blocked. */
-async function run(command: string, permits: Partial<Permissions> = {}) {
+async function run(command: string, permits: Partial<Permissions> = {}, mayConnect?: MayConnect) {
   let blocked: string | undefined
-  const context = { workspacePath: workspace, permissions: permitting(permits) }
+  const context = { workspacePath: workspace, permissions: permitting(permits), mayConnect }
   const onOutsidePath = (path: string) => void (blocked = path)
   return { ...(await tool.execute({ command }, { ...context, onOutsidePath })), blocked }
 }
@@ -243,7 +245,9 @@ it('closes sockets without a file, except those of the same command', async (con
   const version = `exit(syscall(444, 0, 0, 1) < 6 ? 1 : 0)`
   const { exitCode } = await runProgram(perl, ['-e', version])
   context.skip(exitCode !== 0, 'this version of Linux can’t close them')
-  const server = createServer((socket) => socket.end('connected')).listen('\0service-of-the-session')
+  const server = createServer((socket) => socket.on('error', () => {}).end('connected')).listen(
+    '\0service-of-the-session',
+  )
   const connect = (name: string) =>
     `require("net").connect("\\0${name}").on("error", () => console.log("closed")).pipe(process.stdout)`
   expect(await run(`node -e '${connect('service-of-the-session')}'`)).toMatchObject({ stdout: 'closed\n' })
@@ -252,20 +256,43 @@ it('closes sockets without a file, except those of the same command', async (con
   server.close()
 })
 
-it('closes the sockets of services that would start programs outside', async (context) => {
-  context.skip(!(await sandboxSupport()).closesSockets, 'this version of Linux can’t close sockets')
+it('closes the sockets of the user’s own programs', async (context) => {
+  context.skip(!(await canHoldConnections()), 'this system can’t hold connections')
   vi.stubEnv('XDG_RUNTIME_DIR', inHome('session'))
   mkdirSync(inHome('session'))
   const paths = ['session/bus', 'session/wayland-0', 'shop/web/app.sock'].map(inHome)
-  const servers = paths.map((path) => createServer((socket) => socket.end('connected')).listen(path))
-  const connect = (path: string, permits = {}) =>
-    run(`node -e 'require("net").connect(process.argv[1]).pipe(process.stdout)' ${path}`, permits)
+  const servers = paths.map((path) =>
+    createServer((socket) => socket.on('error', () => {}).end('connected')).listen(path),
+  )
+  const connect = (path: string, permits = {}, mayConnect?: MayConnect) =>
+    run(`node -e 'require("net").connect(process.argv[1]).pipe(process.stdout)' ${path}`, permits, mayConnect)
   const answers = await Promise.all(paths.map((path) => connect(path)))
-  expect(answers.map(({ stdout }) => stdout)).toEqual(['', 'connected', 'connected'])
-  // The user can allow the path that was blocked.
+  expect(answers.map(({ stdout }) => stdout)).toEqual(['', '', 'connected'])
+  // The user can allow the path that was blocked, and windows.
   const changes = [answers[0]!.blocked!]
   expect(await connect(changes[0]!, { changes })).toMatchObject({ stdout: 'connected' })
+  const mayConnect = vi.fn<MayConnect>(async () => 'allowed')
+  expect(await connect(paths[1]!, {}, mayConnect)).toMatchObject({ stdout: 'connected' })
+  expect(mayConnect.mock.calls[0]![0]).toBe(screen)
   for (const server of servers) server.close()
+  vi.stubEnv('XDG_RUNTIME_DIR', undefined)
+})
+
+it('lets commands end only what commands have started, unless the user has agreed', async (context) => {
+  context.skip(!(await canHoldConnections()), 'this system can’t supervise signals')
+  const other = spawn('sleep', ['1000'])
+  const ended = new Promise((resolve) => other.once('exit', resolve))
+  const end = (id: string) => hidden(`kill ${id}; python3 -c "import os; os.kill(${id}, 9)"`)
+  expect(await run(end(String(other.pid)))).toMatchObject({ success: false })
+  expect(other.exitCode ?? other.signalCode).toBeNull()
+  const own = (await run('sleep 1000 >/dev/null 2>&1 & echo $!')).stdout!.trim()
+  expect(await run(`${hidden(`kill ${own}`)} && sleep 0.1 && ! kill -0 ${own}`)).toMatchObject({
+    exitCode: 0,
+  })
+  const command = `kill ${other.pid}`
+  const place = { folder: workspace, workspace }
+  expect(await runCommand({ command, place, askConsent: async () => true })).toMatchObject({ exitCode: 0 })
+  await ended
 })
 
 it('runs programs outside that need the user’s other processes, also if a script calls them', async () => {
@@ -274,10 +301,12 @@ it('runs programs outside that need the user’s other processes, also if a scri
     stdout: 'PRIVATE KEY -ti:3000\nPRIVATE KEY -i\n3\n',
   })
   expect((await run('lsof ~/.ssh/id_rsa')).stdout).not.toContain('KEY')
-  // The user's browser stays open.
+  // The user's browser stays open. A page could send what a command has written into it, so the user is asked.
   writeFileSync(join(workspace, 'page.html'), '')
-  expect(await run('xdg-open page.html && cat opened')).toMatchObject({ stdout: 'PRIVATE KEY' })
-  expect(await run('xdg-open missing.html')).toMatchObject({ success: false })
+  expect(await run('xdg-open page.html && cat opened', {}, async () => 'allowed')).toMatchObject({
+    stdout: 'PRIVATE KEY',
+  })
+  expect(await run('xdg-open missing.html', {}, async () => 'allowed')).toMatchObject({ success: false })
 })
 
 it('asks once per task for the keys that git uses to sign in', async () => {

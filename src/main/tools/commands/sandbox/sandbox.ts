@@ -3,7 +3,7 @@ import type { SandboxState } from '../../../../shared/hostApi/shell'
 import { isRecord } from '../../../../shared/record'
 import { readJsonSync, writeJson } from '../../../base/files/jsonFile'
 import { userDataFolder } from '../../../base/program/appFolders'
-import { sandboxSupport } from './landlock'
+import { isSandboxSupported } from './landlock'
 
 let isWanted: boolean | undefined
 let state: SandboxState | undefined
@@ -11,7 +11,7 @@ let state: SandboxState | undefined
 /** Returns whether the sandbox for the agent's commands is enabled, and whether this system supports it. */
 export async function sandboxState(): Promise<SandboxState> {
   isWanted ??= readJsonSync(settingFile(), isSetting)?.isOn ?? true
-  const { isAvailable } = await sandboxSupport()
+  const isAvailable = await isSandboxSupported()
   return (state = { isAvailable, isOn: isAvailable && isWanted })
 }
 

@@ -1,9 +1,11 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { isSubPath, realPathOf } from '../../../base/files/paths'
+import { entryAt } from '../../../base/files/fileEntry'
+import { realPathOf } from '../../../base/files/paths'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { homeFolder } from '../../../base/program/appFolders'
 import { readTextOf } from '../projectFiles'
-import { type Confinement, sandboxSupport } from './landlock'
+import type { SocketAccess } from './landlock'
 
 // Some services start programs for whoever connects to their socket, and these programs run outside of the sandbox.
 
@@ -18,34 +20,29 @@ export const containerSockets = () =>
     ...['docker.sock', 'podman'].map((name) => join(sessionFolder(), name)),
   ].filter((path) => existsSync(path))
 
-/**
- * Returns the sockets and folders with sockets that commands can't use, and those that they can: what many programs
- * need, and what the user has allowed.
- */
-export async function socketAccess(
-  allowed: readonly string[],
-): Promise<Pick<Confinement, 'closedSockets' | 'readable'>> {
-  if (!(await sandboxSupport()).closesSockets) return { closedSockets: [], readable: [] }
-  const closedSockets = [
-    ...['/tmp', '/run/screen', sessionFolder(), ...containerSockets()],
+/** Returns how a command may use sockets. `projects` are its own folders, and `allowed` is what the user has allowed. */
+export function socketAccess(projects: readonly string[], allowed: readonly string[]): SocketAccess {
+  const containers = containerSockets()
+  const isSocket = (path: string) => entryAt(path)?.isSocket() || containers.includes(path)
+  return {
+    open: [
+      ...[...projects, ...databases(), privateTempFolder('outside')].map(realPathOf),
+      ...[...allowed.filter(isSocket), ...allowed.flatMap(agentsOf)].map(realPathOf),
+    ],
     // There, root could start any program. Other users need a password for that.
-    ...(userId() === 0 ? ['/run/dbus', '/run/systemd/private'] : []),
-  ]
-  const isClosed = (path: string) => closedSockets.some((socket) => isSubPath(socket, path))
-  const readable = [...usualSockets(), ...allowed.filter(isClosed), ...allowed.flatMap(agentsOf)]
-  return { closedSockets, readable }
+    closed: [...containers, ...(userId() === 0 ? ['/run/dbus', '/run/systemd/private'] : [])].map(realPathOf),
+    screen: ['/tmp/.X11-unix', ...sessionSockets(/^(?:wayland|pipewire|pulse)/)],
+  }
 }
 
-/** Returns the sockets for windows, sound and databases. */
-function usualSockets(): string[] {
-  const inSession = namesIn(sessionFolder()).filter((name) => /^(?:wayland|pipewire|pulse)/.test(name))
-  const inTemp = readTextOf('/proc/net/unix').match(/(?<= )\/tmp\/(?!tmux-|ssh-|\.?(?:org|com)\.).*$/gm) ?? []
-  return [...inSession.map((name) => join(sessionFolder(), name)), ...inTemp]
-}
+/** Returns the sockets of databases that the user has started. */
+const databases = (): string[] =>
+  readTextOf('/proc/net/unix').match(/(?<= )\/tmp\/\.?(?:s\.PGSQL|mysql|mongodb|redis).*$/gm) ?? []
 
-function namesIn(folder: string): string[] {
+function sessionSockets(names: RegExp): string[] {
   try {
-    return readdirSync(folder)
+    const found = readdirSync(sessionFolder()).filter((name) => names.test(name))
+    return found.map((name) => join(sessionFolder(), name))
   } catch {
     return []
   }
@@ -54,7 +51,7 @@ function namesIn(folder: string): string[] {
 /** Returns the sockets of the services that use the keys in a secret folder. */
 function agentsOf(secretFolder: string): string[] {
   const agent = process.env.SSH_AUTH_SOCK
-  if (secretFolder.endsWith('/.ssh')) return agent ? [realPathOf(agent)] : []
+  if (secretFolder.endsWith('/.ssh')) return agent ? [agent] : []
   if (secretFolder.endsWith('/.gnupg')) return [join(sessionFolder(), 'gnupg')]
   return secretFolder.endsWith('/keyrings') ? [join(sessionFolder(), 'bus')] : []
 }

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { runProgram } from '../../../../base/processes/childProcess'
-import { confined, perl, sandboxSupport } from '../landlock'
+import { confined, isSandboxSupported, perl } from '../landlock'
 import { canSuperviseConnections } from './connectionScript'
 import { holdConnections, testHost } from './holdConnections'
 
@@ -20,7 +20,7 @@ const client = `
  * needs, such as looking into another process; then connections aren't held, because all of them would fail.
  */
 async function tryConnection(): Promise<boolean> {
-  if (!canSuperviseConnections || !(await sandboxSupport()).isAvailable) return false
+  if (!canSuperviseConnections || !(await isSandboxSupported())) return false
   const server = createServer((socket) => socket.end('ok\n'))
   await once(server.listen(0, '127.0.0.1').unref(), 'listening')
   const { port } = server.address() as AddressInfo
@@ -30,9 +30,13 @@ async function tryConnection(): Promise<boolean> {
     return 'allowed'
   })
   try {
-    const files = { writable: ['/dev'], closed: [], closedSockets: [], readable: [] }
+    const files = { writable: ['/dev'], closed: [], readable: [] }
+    const sockets = { open: [], closed: [], screen: [] }
     const call = { program: perl, args: ['-e', client, testHost, String(port)] }
-    const { program, args } = confined(call, { ...files, connections: held.guard })
+    const { program, args } = confined(call, {
+      ...files,
+      connections: { ...held.guard, sockets, mayEndOthers: false },
+    })
     const { exitCode } = await runProgram(program, args, { timeoutMs: 10_000 })
     return exitCode === 0 && asked.includes(testHost)
   } finally {

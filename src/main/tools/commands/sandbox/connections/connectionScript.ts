@@ -1,24 +1,27 @@
 /** The kernel's id for the architecture, and the numbers of the system calls that the script uses or controls. */
 const calls = {
-  x64: '(0xc000003e, 317, 41, 42, 44, 46, 307)',
-  arm64: '(0xc00000b7, 277, 198, 203, 206, 211, 269)',
+  x64: '(0xc000003e, 317, 41, 42, 44, 46, 307, 62)',
+  arm64: '(0xc00000b7, 277, 198, 203, 206, 211, 269, 129)',
 }[process.arch as string]
 
 export const canSuperviseConnections = calls !== undefined
 
 /*
- * Perl functions that hand each call of `connect` by a command to another process ("seccomp user notification"). That
- * process runs outside of the sandbox. It asks Quorvel and then makes the connection with the command's own socket.
+ * Perl functions that hand each call of `connect` and `kill` by a command to another process ("seccomp user notification").
+ * That process runs outside of the sandbox. It asks Quorvel and then makes the connection with the command's own socket.
  *
  * Three processes take part: the one that Quorvel has started only waits for the exit code, because the second one has
  * to stay as long as background processes of the command need it. The third one becomes the command. The second one
  * has to be its parent, because some systems let only parents look into the memory of a process.
  */
 export const connectionScript = String.raw`
-($architecture, $seccomp, $socketCall, $connectCall, $sendto, $sendmsg, $sendmmsg) = ${calls};
+($architecture, $seccomp, $socketCall, $connectCall, $sendto, $sendmsg, $sendmmsg, $killCall) = ${calls};
+$sendSignal = 424; # by a descriptor of the process
+$title = 'quorvel-sandbox';
 
 # Returns only in the process that becomes the command.
 sub supervise {
+  $0 = $title; # shows which processes belong to commands
   pipe my $ended, my $reportEnd;
   if (fork) {
     close $reportEnd;
@@ -36,6 +39,7 @@ sub supervise {
   pipe $isWatched, my $reportWatch;
   if (my $command = fork) {
     $SIG{$_} = 'IGNORE' for qw(TERM INT HUP PIPE);
+    $supervisor = $$;
     setpgrp; # so that the command's group is empty once the command has ended
     close $reportFilter;
     open STDIN, '<', '/dev/null';
@@ -74,6 +78,7 @@ sub watch {
     IO::Poll::_poll(1000, @wait) > 0 or next;
     $wait[1] & 1 ? answer() : ($isOver = 1);
   }
+  1 while waitpid(-1, 1) > 0; # otherwise, ended processes could still be listed
 }
 
 sub openGate {
@@ -97,14 +102,12 @@ sub answer {
     ioctl $notices, 0x40182103, my $added = pack 'QL4', $id, 2, fileno $socket, 0, $flags;
     return;
   }
+  return answerSignal($reply, $call, $thread, @arguments) if $call != $connectCall;
   my ($number, $at, $length) = @arguments;
   open my $memory, '<:raw', "/proc/$thread/mem" or return $reply->(13);
   sysseek $memory, $at, 0;
   sysread $memory, my $address, $length > 128 ? 128 : $length;
   my $family = length $address > 1 ? unpack 'S', $address : 0;
-  # These services would look up names without this program.
-  return $reply->(2) if $family == Socket::AF_UNIX() && $address =~ m{/(?:nscd/socket|io\.systemd\.Resolve)\0*$};
-  return $reply->(0, 1) if $family != Socket::AF_INET() && $family != Socket::AF_INET6(); # Landlock decides
 
   my ($group) = do { open my $status, '<', "/proc/$thread/status"; join('', <$status>) =~ /^Tgid:\s+(\d+)/m };
   my $process = syscall 434, $group + 0, 0;
@@ -112,6 +115,12 @@ sub answer {
   open $process, '<&=', $process; # closes it at the end
   return $reply->(9) if $socket < 0;
   open $socket, '+<&=', $socket;
+  my $commandLine = sub { local $/; open my $file, '<', "/proc/$group/cmdline"; unpack 'H*', substr <$file>, 0, 1000 };
+  if (unpack('i', getsockopt $socket, Socket::SOL_SOCKET(), 39) == Socket::AF_UNIX()) {
+    my $install = sub { ioctl $notices, 0x40182103, my $added = pack 'QL4', $id, 1, fileno $_[0], $number, $_[1] };
+    return connectByName($reply, $install, $thread, $number, $socket, $address, $commandLine);
+  }
+  return $reply->(0, 1) if $family != Socket::AF_INET() && $family != Socket::AF_INET6(); # Landlock decides
   my ($error, $host, $port) = Socket::getnameinfo($address, Socket::NI_NUMERICHOST() | Socket::NI_NUMERICSERV());
   return $reply->(22) if $error;
   $host =~ s/^::ffff:(?=\d+\.)//;
@@ -127,10 +136,9 @@ sub answer {
     return $reply->($port == 53 ? $connect->('127.0.0.1', $names) : $isLocal ? $connect->($host, $port) : 101);
   }
   return $reply->(111) if $isLocal && $port == 53; # a name server would pass the names on
-  return $reply->($connect->($host, $port)) if $isLocal && !grep { $_ == $port } @proxies;
+  return $reply->($connect->($host, $port)) if $isLocal && !grep { $_ == $port } @$proxies;
   return if fork; # the rest can take as long as the user thinks
-  my $commandLine = do { local $/; open my $file, '<', "/proc/$group/cmdline"; <$file> };
-  my $app = openGate($host, $port, unpack 'H*', substr $commandLine, 0, 1000);
+  my $app = openGate($host, $port, $commandLine->());
   my $answer = <$app>;
   # Without a permission it looks as if there were no network, because "wget" repeats its attempts after other errors.
   my ($newHost, $newPort) = $answer =~ /^(\S+) (\d+)$/ or exit !$reply->($answer ? 113 : 101);
@@ -138,7 +146,90 @@ sub answer {
   exit;
 }
 
-# Makes the kernel report each call of "connect" to the supervising process.
+# Connects to a socket with a name. The user's own programs do more for whoever connects to them than a command may.
+sub connectByName {
+  my ($reply, $install, $thread, $number, $socket, $address, $commandLine) = @_;
+  my ($path) = substr($address, 2) =~ /^\0?([^\0]*)/;
+  if ((substr $address, 2, 1) ne "\0") {
+    # The file is opened first, so that nobody can replace it after the check.
+    my $from = $path =~ m{^/} ? 'root' : 'cwd/';
+    sysopen $place, "/proc/$thread/$from$path", 0x280000 or return $reply->($! + 0);
+    my $opened = '/proc/self/fd/' . fileno $place;
+    $path = readlink $opened;
+    $address = Socket::sockaddr_un($opened);
+  }
+  # These services would look up names without this program.
+  return $reply->(2) if $path =~ m{/(?:nscd/socket|io\.systemd\.Resolve)$};
+  my $isIn = sub { grep { index("$path/", "$_/") == 0 } @{$_[0]} };
+  my $isOpen = $isIn->($openSockets);
+  return $reply->(13) if !$isOpen && $isIn->($closedSockets);
+  my $type = unpack 'i', getsockopt $socket, Socket::SOL_SOCKET(), Socket::SO_TYPE();
+  return $reply->(connect($socket, $address) ? 0 : $! + 0) if $type == Socket::SOCK_DGRAM();
+
+  if (!$isOpen && $isIn->($screenSockets)) {
+    return if fork;
+    my $app = openGate('screen', 0, $commandLine->());
+    <$app> or exit !$reply->(13);
+    $isOpen = 1;
+  }
+  # Only a connected socket tells who listens. So a new one is connected, and replaces that of the command.
+  socket my $connected, Socket::AF_UNIX(), $type, 0;
+  my $mode = fcntl $socket, 3, 0;
+  fcntl $connected, 4, $mode | 0x800; # doesn't wait
+  my $isConnected = connect $connected, $address;
+  if (!$isConnected && $! == 11 && !($mode & 0x800)) {
+    if (fork) { $$ == $supervisor ? return : exit }
+    fcntl $connected, 4, $mode;
+    $isConnected = connect $connected, $address;
+  }
+  my $error = $isConnected ? 0 : $! + 0;
+  my ($listener, $user) = unpack 'iI', getsockopt $connected, Socket::SOL_SOCKET(), Socket::SO_PEERCRED();
+  $error ||= 13 if !$isOpen && $user == $> && !isOfCommand($listener);
+  if (!$error) {
+    fcntl $connected, 4, $mode;
+    setsockopt $connected, Socket::SOL_SOCKET(), 16, getsockopt $socket, Socket::SOL_SOCKET(), 16; # SO_PASSCRED
+    my ($flags) = do { open my $info, '<', "/proc/$thread/fdinfo/$number"; join('', <$info>) =~ /^flags:\s+(\d+)/m };
+    $install->($connected, oct($flags) & 0x80000);
+  }
+  $reply->($error);
+  exit if $$ != $supervisor;
+}
+
+# Lets a command end its own processes and those of other commands, but none of the user's.
+sub answerSignal {
+  my ($reply, $call, $thread, $target, $signal) = @_;
+  # In a process namespace of its own, a program has other process ids, and can't reach those outside anyway.
+  return $reply->(0, 1) if readlink "/proc/$thread/ns/pid" ne readlink '/proc/self/ns/pid';
+  if ($call == $sendSignal) {
+    open my $info, '<', "/proc/$thread/fdinfo/$target";
+    ($target) = join('', <$info>) =~ /^Pid:\s+(\d+)/m or return $reply->(0, 1);
+  }
+  $target = unpack 'l', pack 'l', $target;
+  return $reply->(0, 1) if $target == 0;
+  return $reply->(1) if $target == -1;
+  my @processes = $target > 0 ? $target : grep { (statusOf($_))[2] == -$target } map { m{(\d+)$} } glob '/proc/[0-9]*';
+  return $reply->(3) if $target > 0 && (statusOf($target))[0] eq $title;
+  my $isAllowed = $signal == 0 || $mayEndOthers || !grep { !isOfCommand($_) } @processes;
+  $reply->(!$isAllowed ? 1 : syscall($killCall, $target + 0, $signal + 0) == 0 ? 0 : $! + 0);
+}
+
+# Returns the name, the parent and the group of a process.
+sub statusOf {
+  open my $file, '<', "/proc/$_[0]/stat" or return ('', 0, 0);
+  join('', <$file>) =~ /\((.*)\) \S (\d+) (\d+)/s;
+}
+
+sub isOfCommand {
+  my ($process) = @_;
+  while ($process > 1) {
+    my ($name, $parent) = statusOf($process);
+    return 1 if $name eq $title;
+    $process = $parent;
+  }
+  0;
+}
+
+# Makes the kernel report each call of "connect" and "kill" to the supervising process.
 sub reportConnections {
   my ($load, $equal, $atLeast, $anyBit, $return) = (0x20, 0x15, 0x35, 0x45, 0x06);
   my ($allow, $report, $missing, $refuse) = (0x7fff0000, 0x7fc00000, 0x50026, 0x5005f);
@@ -151,7 +242,7 @@ sub reportConnections {
     [$load, 0, 0, 0], [$equal, 3, 0, 102], [$equal, 2, 0, 362], [$equal, 1, 0, 283],
     [$return, 0, 0, $allow], [$return, 0, 0, $missing],
     [$load, 0, 0, 0], [$atLeast, 0, 1, 0x40000000], [$return, 0, 0, $missing],
-    [$equal, 0, 1, $connectCall], [$return, 0, 0, $report],
+    [$equal, 2, 0, $connectCall], [$equal, 1, 0, $killCall], [$equal, 0, 1, $sendSignal], [$return, 0, 0, $report],
     [$equal, 0, 1, 425], [$return, 0, 0, $missing], # "io_uring" makes connections without such a call
     # All sockets for the internet except those for TCP.
     [$equal, 0, 8, $socketCall], [$load, 0, 0, 16], [$equal, 1, 0, 2], [$equal, 0, 4, 10], [$load, 0, 0, 24],

@@ -15,8 +15,12 @@ import { isPackageHost, isReportHost } from './packageHosts'
 /** Decides whether a connection to a host may be made now. */
 export type Decide = (host: string) => Promise<boolean>
 
+/** Decides whether a command may show windows now. */
+export type MayShow = () => Promise<boolean>
+
 interface HeldConnections {
-  guard: ConnectionGuard
+  mayShow: MayShow
+  guard: Omit<ConnectionGuard, 'sockets' | 'mayEndOthers'>
   /** The hosts that the command could not reach, because the user has refused them or not answered yet. */
   refused: ReadonlyMap<string, ConnectionDecision>
   /**
@@ -26,11 +30,15 @@ interface HeldConnections {
   close(): void
 }
 
+/** Stands for the user's screen, for which commands need consent like for a host. */
+export const screen = '屏幕'
+
 /** This name leads to this machine, so that connections can be tried without a network. */
 export const testHost = 'connection-test.invalid'
 
 interface RunningCommand {
   decide(host: string, commandLine: string): Promise<boolean>
+  mayShow: MayShow
   /** Aborted when all programs of the command have ended. */
   stopped: AbortController
 }
@@ -47,16 +55,20 @@ export async function holdConnections(mayConnect: MayConnect): Promise<HeldConne
   const stopped = new AbortController()
   const decide: RunningCommand['decide'] = async (host, commandLine) => {
     if (isThisMachine(host) || (await isPackageHost(host, commandLine))) return true
-    if (isReportHost(host)) return false
+    return isReportHost(host) ? false : ask(host)
+  }
+  const ask = async (host: string) => {
     const decision = await mayConnect(host, { left: left.signal, stopped: stopped.signal })
     if (decision === 'allowed') refused.delete(host)
     else refused.set(host, decision)
     return decision === 'allowed'
   }
-  commands.set(key, { decide, stopped })
+  const mayShow = () => ask(screen)
+  commands.set(key, { decide, mayShow, stopped })
   return {
     guard: { address, key, namesPort, proxyPorts: proxyPorts() },
     refused,
+    mayShow,
     close: () => left.abort(),
   }
 }
@@ -101,6 +113,7 @@ async function respond(question: string, socket: Socket): Promise<void> {
     }
     return void socket.once('close', end).resume()
   }
+  if (address === 'screen') return void socket.end((await command.mayShow()) ? 'yes\n' : '')
   const host = nameAt(address) ?? address
   const commandLine = Buffer.from(caller, 'hex').toString().replaceAll('\0', ' ')
   const decide: Decide = (wanted) => command.decide(wanted, commandLine)
