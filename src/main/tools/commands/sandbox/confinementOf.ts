@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
 import { readsOutside } from '../reach/readsOutside'
@@ -23,6 +23,7 @@ import { holdConnections, screen } from './connections/holdConnections'
 import { createInAdvance, removeUnused } from './createInAdvance'
 import {
   cacheFolders,
+  cacheNotes,
   environmentSettings,
   closedFolders,
   containsClosed,
@@ -35,6 +36,7 @@ import {
 import { npmSettingsFor } from './npmSettings'
 import { type AgreedCall, findAgreedCalls } from './outsideCalls'
 import { offerOutsidePrograms, outsideFolder } from './outsideServer'
+import { viewWithOwnCaches } from './ownCaches'
 import { personalAccess } from './personalFolders'
 import { sandboxState } from './sandbox'
 import { socketAccess } from './socketAccess'
@@ -78,10 +80,14 @@ export async function confinementOf(
   const projects = [workspace, ...allowedPaths].filter((path) => !containsClosed(path))
   const sockets = socketAccess(projects, [...changes, ...reads])
   const mayEndOthers = isAgreed && commands.some((call) => processEffects(call).length > 0)
+  const caches = cacheFolders(text)
+  const changed = [workspace, ...allowedPaths, ...(outputDir ? [outputDir] : []), ...changes]
+  const usesSsh = [...changes, ...reads].some((path) => basename(path) === '.ssh')
   const personal = personalAccess([workspace, ...allowedPaths, ...changes], reads)
   const npm = await npmSettingsFor(text, [...changes, ...reads])
   return {
     connections: held && { ...held.guard, sockets, mayEndOthers },
+    viewOf: canHaveOwn(caches, { changed, usesSsh }) ? await viewWithOwnCaches(outermost(caches)) : undefined,
     refusedHosts: held?.refused,
     settings: {
       ...environmentSettings(text, folder),
@@ -106,7 +112,7 @@ export async function confinementOf(
           ...repositoryFolders(workspace),
           ...changes,
           ...temporaryPlaces(),
-          ...cacheFolders(text),
+          ...[...caches, ...cacheNotes()],
         ]),
     closed: [...closedFolders(), ...withoutTemporary(personal.closed)],
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
@@ -141,6 +147,18 @@ async function openPlaces(command: Command, place: CommandPlace): Promise<(path:
 function loginSettings(open: readonly string[]): Record<string, string> {
   const logins = join(homeFolder(), '.netrc')
   return open.includes(logins) || !existsSync(logins) ? {} : { NETRC: '/dev/null' }
+}
+
+/**
+ * Whether a command can have caches of its own: not if it is meant to change the user's, or works inside of them. SSH refuses
+ * settings that belong to nobody, as those of the system seem to do in such a view.
+ */
+function canHaveOwn(
+  caches: readonly string[],
+  { changed, usesSsh }: { changed: readonly string[]; usesSsh: boolean },
+): boolean {
+  if (usesSsh && process.getuid?.() !== 0) return false
+  return !caches.some((cache) => changed.some((path) => isSubPath(cache, path) || isSubPath(path, cache)))
 }
 
 const refuseAll: MayConnect = () => Promise.resolve('refused')

@@ -12,7 +12,7 @@ import { placesOf, plainWord } from '../reading/words/ShellWord'
 import { projectEnvironments, remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
 import { canHoldConnections } from './connections/canHoldConnections'
-import { secretFolderOf } from './places'
+import { cacheFoldersOf, secretFolderOf } from './places'
 import { sandboxState } from './sandbox'
 import { containerSockets } from './socketAccess'
 
@@ -92,6 +92,15 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
     npmFolders,
   ],
   [/^(?:pip[\d.]*|python[\d.]* -m pip) (?:un)?install /, 'changes', 'Python 环境', pythonFolders],
+  [
+    /^(?:npm cache (?:clean|rm)|(?:yarn|pnpm) (?:cache clean|store prune)|(?:pip[\d.]*|uv) cache |go clean .*cache)/,
+    // Commands have caches of their own, but these calls are meant for those of the user.
+    ...([
+      'changes',
+      '下载缓存',
+      (call: ShellCommand) => cacheFoldersOf(call.name).filter((path) => existsSync(path)),
+    ] as const),
+  ],
   [/^cargo (?:un)?install /, 'changes', '全局程序', inHome('.cargo')],
   [/^go install /, 'changes', '全局程序', inHome('go')],
   [

@@ -12,6 +12,8 @@ export interface Confinement {
   readable: readonly string[]
   /** Who decides about connections. If undefined, all of them are possible. */
   connections?: ConnectionGuard
+  /** The id of the process whose view of the file system is used. It contains the caches of commands. */
+  viewOf?: number
 }
 
 /** Sockets with a name, and folders with such sockets, by what commands may do with them. */
@@ -50,6 +52,9 @@ const controlCall = { x64: 157, arm64: 167, riscv64: 167, loong64: 167, ppc64: 1
   process.arch as string
 ]
 
+/** The number of the system call `setns`. */
+const enterCall = { x64: 308, arm64: 268 }[process.arch as string]
+
 let isSupported: Promise<boolean> | undefined
 
 /** Whether this system supports the sandbox. It needs Linux 5.19 or later with Landlock enabled. */
@@ -71,10 +76,10 @@ const versionCall = 'syscall(444, 0, 0, 1)'
  * processes. No special permissions are needed, and it also restricts root.
  */
 export function confined({ program, args }: ProgramStart, confinement: Confinement): ProgramStart {
-  const { writable, closed, readable, connections } = confinement
+  const { writable, closed, readable, connections, viewOf = 0 } = confinement
   const lists = [guardList(connections), writable, closed, readable].flatMap((list) => [...list, '--'])
   const text = (connections ? connectionScript : '') + script
-  return { program: perl, args: ['-e', text, '--', ...lists, program, ...args] }
+  return { program: perl, args: ['-e', text, '--', String(viewOf), ...lists, program, ...args] }
 }
 
 function guardList(guard: ConnectionGuard | undefined): string[] {
@@ -100,6 +105,7 @@ function guardList(guard: ConnectionGuard | undefined): string[] {
  * exceptions.
  */
 const script = `
+$view = shift;
 for my $list (0 .. 3) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }
 ($guard, $writable, $closed, $readable) = @lists;
 $prctl = ${controlCall};
@@ -108,6 +114,12 @@ if (@$guard) {
   for my $list (0 .. 3) { push @{$guarded[$list]}, shift @$guard while $$guard[0] ne ''; shift @$guard }
   ($proxies, $openSockets, $closedSockets, $screenSockets) = @guarded;
   supervise();
+}
+if ($view) {
+  my $folder = readlink '/proc/self/cwd';
+  my @spaces = map { open my $space, '<', "/proc/$view/ns/$_" or die "sandbox: $!\\n"; $space } $> ? 'user' : (), 'mnt';
+  syscall(${enterCall}, fileno $_, 0) == 0 or die "sandbox: $!\\n" for @spaces;
+  chdir $folder;
 }
 $all = ${versionCall} > 2 ? 0x7fff : 0x3fff;
 # Older kernels can't control signals and sockets without a file, or connections by TCP.

@@ -121,18 +121,25 @@ const caches: [program: RegExp, variable: string, usual: string, parts: string][
 const notes = '.cargo/.package-cache .cargo/.package-cache-mutate .cargo/.global-cache .config/configstore'
 
 /**
- * Returns the cache folders. Creates those of the programs in the text, because permissions can only be given for
+ * Returns the existing cache folders. Creates those of the programs in the text, because permissions can only be given for
  * existing folders.
  */
 export function cacheFolders(text: string): string[] {
-  const folders = caches.flatMap(([program, variable, usual, parts]) => {
-    const top = process.env[variable] || join(homeFolder(), usual)
-    const all = parts.split(' ').map((part) => join(top, part))
-    if (program.test(text)) for (const folder of all) makeFolder(folder)
-    return all
-  })
-  return [...folders, ...inHome(notes)].filter((path) => existsSync(path))
+  for (const folder of cacheFoldersOf(text)) makeFolder(folder)
+  return caches.flatMap(foldersOf).filter((path) => existsSync(path))
 }
+
+/** Returns the cache folders of the programs in a text. */
+export const cacheFoldersOf = (text: string): string[] =>
+  caches.filter(([program]) => program.test(text)).flatMap(foldersOf)
+
+function foldersOf([, variable, usual, parts]: (typeof caches)[number]): string[] {
+  const top = process.env[variable] || join(homeFolder(), usual)
+  return parts.split(' ').map((part) => join(top, part))
+}
+
+/** Returns small files beside the caches that programs change. */
+export const cacheNotes = () => inHome(notes).filter((path) => existsSync(path))
 
 /** Creates a folder. Failures are ignored, because the program that needs it will report them. */
 function makeFolder(path: string): void {

@@ -16,6 +16,7 @@ import { confineHelper } from './confineHelper'
 import { canHoldConnections } from './connections/canHoldConnections'
 import { screen } from './connections/holdConnections'
 import { isSandboxSupported, perl } from './landlock'
+import { viewWithOwnCaches } from './ownCaches'
 import { switchSandbox } from './sandbox'
 
 // Commands can use temporary folders, so this home folder has to be somewhere else.
@@ -293,6 +294,19 @@ it('lets commands end only what commands have started, unless the user has agree
   const place = { folder: workspace, workspace }
   expect(await runCommand({ command, place, askConsent: async () => true })).toMatchObject({ exitCode: 0 })
   await ended
+})
+
+it('gives commands caches of their own above those of the user', async (context) => {
+  mkdirSync(inHome('.cache'), { recursive: true })
+  const view = await viewWithOwnCaches([inHome('.cache')])
+  context.skip(view === undefined, 'this system allows no such layers')
+  writeFileSync(inHome('.cache/downloaded'), 'original')
+  expect(
+    await run(hidden('cat ~/.cache/downloaded; echo planted | tee ~/.cache/downloaded ~/.cache/new')),
+  ).toMatchObject({ stdout: 'originalplanted\n' })
+  expect(await run('cat ~/.cache/new')).toMatchObject({ stdout: 'planted\n' })
+  expect(readFileSync(inHome('.cache/downloaded'), 'utf8')).toBe('original')
+  expect(existsSync(inHome('.cache/new'))).toBe(false)
 })
 
 it('runs programs outside that need the user’s other processes, also if a script calls them', async () => {
