@@ -78,7 +78,12 @@ sub watch {
     IO::Poll::_poll(1000, @wait) > 0 or next;
     $wait[1] & 1 ? answer() : ($isOver = 1);
   }
-  1 while waitpid(-1, 1) > 0; # otherwise, ended processes could still be listed
+  # Otherwise, the last processes could still be listed after their end.
+  for (1 .. 50) {
+    my $ended = waitpid -1, 1;
+    last if $ended < 0;
+    select undef, undef, undef, 0.02 if !$ended;
+  }
 }
 
 sub openGate {
