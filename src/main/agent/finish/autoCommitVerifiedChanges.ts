@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
 import { messageOf } from '../../../shared/result'
+import { realPathOf } from '../../base/files/paths'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { TASK_COMPLETE_TOOL } from '../../tools/registry/toolNames'
@@ -85,23 +86,34 @@ async function commit(workspace: string, message: string, files: string[]): Prom
 
 /**
  * Returns the files that the task has changed, without ignored ones. Returns none if one of them can't be committed
- * alone, because it also contains uncommitted changes of others.
+ * alone, because it also contains uncommitted changes of others, or if earlier turns have left uncommitted changes in
+ * other files, which these may need.
  */
-async function filesToCommit({ workspacePath, toolExecutions }: AgentState): Promise<string[]> {
+async function filesToCommit({ workspacePath, toolExecutions, request }: AgentState): Promise<string[]> {
+  const nameOf = (path: string, workspace = workspacePath) => relative(workspace, path).replaceAll('\\', '/')
+  const isInside = (name: string) => !name.startsWith('..') && !isAbsolute(name)
   const changes = new Map<string, TouchedFile>()
   for (const file of await touchedFiles(toolExecutions)) {
-    const name = relative(workspacePath, file.path).replaceAll('\\', '/')
-    if (file.isChanged && !name.startsWith('..') && !isAbsolute(name)) changes.set(name, file)
+    const name = nameOf(file.path)
+    if (file.isChanged && isInside(name)) changes.set(name, file)
   }
   if (changes.size === 0) return []
+  const earlierTasks = (request.context.earlierMessages ?? []).flatMap(({ taskId }) => taskId ?? [])
+  const earlierPaths = [...(await getBackupService().statesOverTasks(earlierTasks)).keys()]
+  const earlier = new Set(
+    earlierPaths.map((path) => nameOf(path, realPathOf(workspacePath))).filter(isInside),
+  )
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignored']
-  const status = (await git(workspacePath, ['status', ...options], changes.keys())).split('\0')
+  const paths = new Set([...changes.keys(), ...earlier])
+  const status = (await git(workspacePath, ['status', ...options], paths)).split('\0')
   const own = new Set(toolExecutions.flatMap(({ changeIds = [] }) => changeIds))
   const files: string[] = []
   for (const line of status) {
     const name = line.slice(3)
+    if (line.startsWith('!!')) continue
     const change = changes.get(name)
-    if (!change || line.startsWith('!!')) continue
+    if (!change && earlier.has(name)) return []
+    if (!change) continue
     const isNew = change.before === null
     // A commit would overwrite staged changes that differ from the file on disk.
     if (!isNew && /^[^ ?][^ ]/.test(line)) return []

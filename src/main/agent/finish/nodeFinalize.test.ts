@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { changeFile, deleteFile } from '../../workspace/history/changeFile'
 import { initFileBackupService } from '../../workspace/history/FileBackupService'
+import { emptyRequest } from '../task/AcceptedRequest'
 import { type AgentState, emptyState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
 import { nodeFinalize } from './nodeFinalize'
@@ -142,6 +143,19 @@ it.each<[string, () => unknown, () => unknown]>([
   await meanwhile()
   await finish(toolExecutions)
   expect(subjects()).toEqual(['first'])
+})
+
+it('commits nothing while a file of an earlier turn is uncommitted, because the new files may need it', async () => {
+  putIntoRepository({ 'a.ts': 'one' })
+  await changeFile(at('lib.ts'), { taskId: 'earlier' }, () => ({ text: '1' }))
+  const earlierMessages = [{ id: 'm', role: 'assistant' as const, content: '', taskId: 'earlier' }]
+  const request = { ...emptyRequest, context: { earlierMessages } }
+  await finish(await write({ 'a.ts': 'two' }), { request })
+  expect(subjects()).toEqual(['first'])
+  git('add', 'lib.ts')
+  git('commit', '-qm', 'by the user')
+  await finish(await write({ 'a.ts': 'three' }), { request })
+  expect(subjects()).toEqual(['by the user', 'first'])
 })
 
 it('adds nothing to what the agent has committed itself', async () => {
