@@ -146,6 +146,8 @@ export interface CallEffects {
   canWriteAnything: boolean
   /** Whether a command only displays something. */
   isReadOnlyCommand?: boolean
+  /** Whether a command can only change files in the workspace, as `mv` and `sed -i` do. */
+  onlyChangesFiles?: boolean
   /** Whether the call accesses the network. */
   usesNetwork: boolean
   /**

@@ -109,7 +109,10 @@ function recordOf(
   const written = isWritten ? [...effects.writes, ...effects.deletes] : []
   const changedFiles = [...new Set([...written, ...trackedFiles])]
   const changeIds = [...(backupId && !fault?.isUndone ? [backupId] : []), ...trackedIds]
-  const hasRun = !isRefused && (effects.canWriteAnything || effects.usesNetwork || effects.mustRunInOrder)
+  // What a command such as `mv` has done shows in the changed files.
+  const isFileChange = success && effects.onlyChangesFiles && isAllTracked
+  const hasEffects = effects.canWriteAnything || effects.usesNetwork || effects.mustRunInOrder
+  const hasRun = !isRefused && !isFileChange && hasEffects
   const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
   const before = created === true ? null : beforeContent
   return {
@@ -123,7 +126,7 @@ function recordOf(
     ...(isBlocked && { isBlocked }),
     ...withoutEmpty({ changedFiles, addedFiles, movedFiles, changeIds, documents }),
     ...(hasRun && { ran: isAllTracked || !effects.canWriteAnything ? 'seen' : 'partly' }),
-    ...(isUnchanged && { isLook: true }),
+    ...((isUnchanged || (isFileChange && trackedFiles.length === 0)) && { isLook: true }),
     ...(before !== undefined && { beforeContent: before }),
     ...(missed && { missed }),
   }

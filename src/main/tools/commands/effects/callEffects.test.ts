@@ -37,3 +37,18 @@ it.each([
   const effects = callEffects(line, { folder: tmpdir(), workspace: tmpdir() })
   expect(effects).toMatchObject({ canWriteAnything: true, isReadOnlyCommand: false })
 })
+
+it.each<[string, boolean]>([
+  ["sed -i 's/a/b/' a.ts 2>/dev/null && cat a.ts", true],
+  ['cd src && rm old.ts', true],
+  ['git checkout -- a.ts', true],
+  ['echo 1 > a.txt', true],
+  ['cp a.txt /mnt/usb/', false],
+  ['git commit -m x', false],
+  ['node send.js a.txt', false],
+  ['unknown-program a.txt b.txt', false],
+  ["perl -e 'system(1)'", false],
+])('%s can only change files in the workspace: %s', (line, expected) => {
+  const folder = '/home/u/project'
+  expect(callEffects(line, { folder, workspace: folder }).onlyChangesFiles).toBe(expected)
+})

@@ -1,4 +1,5 @@
 import { isFile } from '../../../base/files/fileEntry'
+import { isNamedInside } from '../../../base/files/paths'
 import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { CallEffects } from '../../registry/types'
 import { readCommands } from '../reading/readCommands'
@@ -7,8 +8,9 @@ import { placesOf } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
 import { isSandboxOn } from '../sandbox/sandbox'
 import { affectedEntries } from './affectedEntries'
+import type { Effect } from './Effect'
 import { effectsOf } from './effectsOf'
-import { isReadOnlyCall } from './fileRules'
+import { isReadOnlyCall, worksOnFiles } from './fileRules'
 
 /** Returns the effects of a command line, so that the affected files can be backed up before. */
 export function callEffects(line: string, place: CommandPlace): CallEffects {
@@ -20,6 +22,7 @@ export function callEffects(line: string, place: CommandPlace): CallEffects {
     ...(canWriteAnything && affectedEntries(line, place)),
     canWriteAnything,
     isReadOnlyCommand: commands.flatMap(effectsOf).length === 0 && commands.every(onlyDisplays),
+    onlyChangesFiles: commands.every((command) => onlyChangesFiles(command, place.workspace)),
     usesNetwork: true,
     mustRunInOrder: true,
   }
@@ -32,6 +35,18 @@ export const onlyReads = (commands: readonly ShellCommand[]): boolean =>
 /** Whether a command is a known tool that reads or changes files, and runs no program of the project. */
 export const onlyHandlesFiles = (command: ShellCommand): boolean =>
   isReadOnly(command) || effectsOf({ ...command, redirects: [] }).some((effect) => 'places' in effect)
+
+/** Whether all that a command can do is to change files in the workspace. */
+function onlyChangesFiles(command: ShellCommand, workspace: string): boolean {
+  const isInside = (path: string) => path === '/dev/null' || isNamedInside(workspace, path)
+  const isChange = (effect: Effect) =>
+    'places' in effect
+      ? effect.places.length > 0 && effect.places.every(isInside)
+      : effect.kind === 'restore' || effect.kind === 'clean'
+  const effects = effectsOf(command)
+  const isKnown = isReadOnly(command) || (effects.length > 0 && worksOnFiles(command.name))
+  return isKnown && effects.every(isChange)
+}
 
 /** Matches text that the shell computes, which can contain commands in ways that nobody expects. */
 const isComputed = /[$`]|[<>]\(/

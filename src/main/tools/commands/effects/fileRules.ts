@@ -153,3 +153,10 @@ export const isCopying = (name: string): boolean => fileRuleOf(name).writes === 
 export function isUnknownProgram(rule: FileRule): boolean {
   return rule === unknownProgram
 }
+
+/** Whether a program is known to do its work on the files in its arguments. */
+export function worksOnFiles(name: string): boolean {
+  const rule = fileRuleOf(name)
+  const isKnown = !isUnknownProgram(rule) && [rule.writes, rule.deletes, rule.changes].some(Boolean)
+  return isKnown || name === 'git'
+}

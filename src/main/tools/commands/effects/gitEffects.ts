@@ -25,7 +25,7 @@ export function gitEffects(call: ShellCommand): Effect[] {
   return [
     ...(kind ? [{ kind }] : []),
     ...changedFiles(command.text, rest, given, here),
-    ...droppedCommits(command.text, given, here),
+    ...droppedCommits(command.text, rest, given, here),
     ...writtenBy(command.text, rest, here),
     ...(command.text === 'config' ? changedSettings(given, call) : []),
   ]
@@ -147,7 +147,13 @@ function trackedBy(word: ShellWord): ShellWord {
  * Returns the branches that a call deletes or moves to another commit. Doesn't include calls that leave the files
  * unchanged.
  */
-function droppedCommits(command: string, given: CallOptions, { folders }: ShellCommand): Effect[] {
+function droppedCommits(
+  command: string,
+  args: readonly ShellWord[],
+  given: CallOptions,
+  call: ShellCommand,
+): Effect[] {
+  const { folders } = call
   const has = (names: string) => hasOption(given, names)
   const dropped = (branch: string, to?: string): Effect => ({
     ...{ kind: 'commits', to, folders },
@@ -169,7 +175,7 @@ function droppedCommits(command: string, given: CallOptions, { folders }: ShellC
     case 'checkout':
     case 'switch':
       if (has('-B -C --force-create')) return first ? [dropped(first, second)] : []
-      return first ? [{ kind: 'switch', branch: first, folders }] : []
+      return first && namedFiles(args, call).length === 0 ? [{ kind: 'switch', branch: first, folders }] : []
     case 'update-ref':
       return first ? [dropped(first, has('-d') ? undefined : second)] : []
     default:
