@@ -1,5 +1,6 @@
-import { API_ENDPOINTS, authorizedFetch, pathId } from './serverApi'
+import { API_ENDPOINTS, authorizedFetch, isServicePrivate, pathId } from './serverApi'
 import { readData } from './cloudReply'
+import { sessionRequest } from './session/authSession'
 
 const CACHE_MS = 5 * 60 * 1000
 
@@ -20,7 +21,7 @@ export const MEMORY_CATEGORIES = [
   { id: 'note', label: '笔记' },
 ]
 
-const base = API_ENDPOINTS.memories
+const base = '/api/memories'
 let cache: { at: number; memories: MemoryItem[] } | null = null
 
 export const listMemories = () => request<{ memories?: MemoryItem[] }>(base)
@@ -52,8 +53,8 @@ export async function getCachedMemories(force = false): Promise<MemoryItem[] | u
 }
 
 /** Sends a change and clears the cache, so that the next prompt uses the new memories. */
-async function change(url: string, method: string, body?: object): Promise<void> {
-  await request(url, method, body)
+async function change(path: string, method: string, body?: object): Promise<void> {
+  await request(path, method, body)
   cache = null
 }
 
@@ -66,7 +67,10 @@ export function formatMemoriesPrompt(memories: MemoryItem[] | null | undefined):
   ].join('\n')
 }
 
-async function request<Data>(url: string, method = 'GET', body?: object): Promise<Data> {
+/** In the cloud service inside the program, memories belong to the signed-in user; elsewhere, to this installation. */
+async function request<Data>(path: string, method = 'GET', body?: object): Promise<Data> {
+  if (isServicePrivate) return sessionRequest(path, method, body)
+  const url = API_ENDPOINTS.base + path
   const headers: Record<string, string> = body ? { 'Content-Type': 'application/json' } : {}
   return readData(await authorizedFetch(url, { method, headers, body: body && JSON.stringify(body) }))
 }

@@ -46,7 +46,6 @@ export const API_ENDPOINTS = {
     packs: `${api}/credits/packs`,
   },
   conversations: SERVER_URL + cloudPaths.conversations,
-  memories: `${api}/memories`,
   notifications: `${api}/notifications`,
   errorReport: `${api}/error-log/report`,
 }

@@ -21,6 +21,9 @@ export interface LocalAccount {
   invitedBy?: string
 }
 
+/** Whether the account was created automatically by the page for this installation. */
+export const isDeviceAccount = ({ username }: LocalAccount) => /^local_\w{8}$/.test(username)
+
 /** Manages the accounts that are stored on this machine. */
 export class LocalAccounts {
   private readonly accounts: StoredList<LocalAccount>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { isDeviceAccount, type LocalAccount } from '../accounts/localAccounts'
 import { StoredList } from '../../base/files/storedList'
 import { HttpError, type Call, type Route } from './routes'
 
@@ -15,6 +16,25 @@ interface StoredMemory {
 
 /** Opens the stored memories, which users save for the agent. */
 export const openMemories = (folder: string) => new StoredList(join(folder, 'memories.json'), isMemory)
+
+/**
+ * Copies the memories of the installation's own account, where earlier versions kept those of all users, to the account
+ * of each user.
+ */
+export async function giveMemoriesToUsers(
+  memories: StoredList<StoredMemory>,
+  accounts: readonly LocalAccount[],
+): Promise<void> {
+  const shared = new Set(accounts.filter(isDeviceAccount).map(({ id }) => id))
+  const users = accounts.filter((account) => !isDeviceAccount(account))
+  await memories.change((all) =>
+    all.some(({ accountId }) => shared.has(accountId))
+      ? all.flatMap((memory) =>
+          shared.has(memory.accountId) ? users.map(({ id }) => ({ ...memory, accountId: id })) : memory,
+        )
+      : all,
+  )
+}
 
 export function memoryRoutes(memories: StoredList<StoredMemory>): Route[] {
   const isOwn = (call: Call) => (memory: StoredMemory) => memory.accountId === call.account.id

@@ -122,6 +122,21 @@ describe('without simulated payment', () => {
   })
 })
 
+it('copies the memories that earlier versions kept for all users to each account, once', async () => {
+  const own = await TestCloud.start()
+  const device = await own.register('local_abcd1234')
+  const users = [await own.register('小梅'), await own.register('老李')]
+  const list = async (token: string) =>
+    (await own.ask('/api/memories', { token })).data.memories.map(({ content }) => content)
+  await own.ask('/api/memories', { token: device, body: { content: '叫我阿梅' } })
+  await own.restart()
+  const later = await own.register('新来的')
+  await own.ask('/api/memories', { method: 'DELETE', token: users[0] })
+  await own.restart()
+  expect(await Promise.all([...users, later, device].map(list))).toEqual([[], ['叫我阿梅'], [], []])
+  await own.stop()
+})
+
 describe('credits', () => {
   it('grants credits at registration and for an invitation', async () => {
     const token = await cloud.register('host')

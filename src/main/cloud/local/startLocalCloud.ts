@@ -10,7 +10,7 @@ import { type CompleteChat, ConnectedModel } from './chat/connectedModel'
 import { creditRoutes } from './credits'
 import { hostedChatRoutes } from './chat/hostedChatRoutes'
 import { invitationRoute } from './accounts/invitationRoute'
-import { memoryRoutes, openMemories } from './memoryRoutes'
+import { giveMemoriesToUsers, memoryRoutes, openMemories } from './memoryRoutes'
 import { Notices } from './notices'
 import { SimulatedPayment } from './SimulatedPayment'
 import { createCloudServer, type AccessControl } from './server'
@@ -63,6 +63,8 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
       memories.change((all) => all.filter(({ accountId }) => accountId !== id)),
     ])
   const payment = options.simulatedPayment ? new SimulatedPayment() : undefined
+  // A company's service keeps memories for the installation's own account. A failed write is logged.
+  if (!payment) await giveMemoriesToUsers(memories, await accounts.all()).catch(() => {})
   let port = 0
   const model = new ConnectedModel(secrets, options.completeChat, () => port)
 

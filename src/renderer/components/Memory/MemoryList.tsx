@@ -6,6 +6,7 @@ import {
   MEMORY_CATEGORIES,
   type MemoryItem,
 } from '../../services/memoriesClient'
+import { isServicePrivate } from '../../services/serverApi'
 import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
@@ -43,7 +44,8 @@ export function MemoryList({ query, noted, editedId, onEdit }: MemoryListProps) 
     const isAll = category === ALL
     const label = labelOf(category)
     const title = isAll ? '确认清空全部记忆？' : `确认清空「${label}」分类下全部记忆？`
-    const message = `将删除${isAll ? '当前账户' : '该分类'}下所有手动记忆，不可恢复`
+    const owner = isServicePrivate ? '当前账户下' : '这台电脑上'
+    const message = `将删除${isAll ? owner : '该分类下'}所有手动记忆，不可恢复`
     if (!(await askIfSure(title, '清空', message))) return
     const act = isAll ? clearMemories : () => clearMemoriesByCategory(category)
     await change(act, isAll ? '已清空全部记忆' : `已清空「${label}」分类`, '清空失败')

@@ -118,7 +118,12 @@ async function changeProfile(path: string, method: string, body?: object): Promi
   return user
 }
 
-async function sessionRequest<Data = unknown>(path: string, method = 'GET', body?: object): Promise<Data> {
+/** Sends a request on behalf of the signed-in user, and returns the response's data. */
+export async function sessionRequest<Data = unknown>(
+  path: string,
+  method = 'GET',
+  body?: object,
+): Promise<Data> {
   const token = sessionToken()
   if (!token) throw new Error('登录状态已失效，请重新登录')
   const response = await fetch(API_ENDPOINTS.base + path, {

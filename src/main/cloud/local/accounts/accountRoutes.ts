@@ -1,5 +1,5 @@
 import { validateCredentials } from '../../accounts/accountSession'
-import type { LocalAccount, LocalAccounts } from '../../accounts/localAccounts'
+import { isDeviceAccount, type LocalAccount, type LocalAccounts } from '../../accounts/localAccounts'
 import { accountInvitedBy, signUpGrant } from '../credits'
 import type { Notices } from '../notices'
 import { HttpError, type Call, type Route } from '../routes'
@@ -14,9 +14,6 @@ interface Services {
   /** Deletes all data of an account except its profile. */
   removeRecordsOf(accountId: string): Promise<unknown>
 }
-
-/** Whether the account was created automatically by the page for this installation. */
-const isDeviceAccount = ({ username }: LocalAccount) => /^local_\w{8}$/.test(username)
 
 /** Routes for registration, sign-in and profiles, both for users and for the installation's own account. */
 export function accountRoutes(services: Services): Route[] {
