@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { messageOf } from '../../../shared/result'
-import { deleteAccount } from '../../services/session/authSession'
+import { removeConnections } from '../../services/models/aiConfig'
+import { isServicePrivate } from '../../services/serverApi'
+import { deleteAccount, listUsernames } from '../../services/session/authSession'
 import { currentUserKey } from '../../services/session/currentUserKey'
 import { removeSettingsOf } from '../../storage/settingsDb'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
@@ -23,9 +25,9 @@ export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
   }
   const closeAccount = async () => {
     setNotice('')
-    const message =
-      '此操作无法撤销：账号和它的全部对话、记忆、自动化都将被永久删除，文件夹里的文件会留下。确定要继续吗？'
-    if (!(await askIfSure('注销账号', '确认注销', message))) return
+    const isLast = await isLastAccount()
+    if (!(await askIfSure('注销账号', '确认注销', `此操作无法撤销：${whatGoes(isLast)}确定要继续吗？`)))
+      return
     const userKey = currentUserKey()
     try {
       await deleteAccount()
@@ -40,6 +42,7 @@ export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
       hostApi.workspace.clearRecent(),
       hostApi.file.clearRecent(),
       hostApi.billing.forgetUser(userKey),
+      isLast && removeConnections(),
     ])
     if (removals.some(({ status }) => status === 'rejected'))
       showToast('账号已注销，但它的一部分数据没有删掉')
@@ -61,4 +64,21 @@ export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
       <Notice text={notice} isError />
     </Card>
   )
+}
+
+/** Only the cloud service inside the program knows the accounts of this computer. */
+const isLastAccount = async () =>
+  isServicePrivate &&
+  (await listUsernames().then(
+    (names) => names.length <= 1,
+    () => false,
+  ))
+
+function whatGoes(isLast: boolean): string {
+  if (!isServicePrivate)
+    return '账号和它的全部对话、自动化都将被永久删除。文件夹里的文件、这台电脑上的记忆和模型连接会留下。'
+  const all = '账号和它的全部对话、记忆、自动化都将被永久删除'
+  return isLast
+    ? `${all}，模型连接和它的密钥也会删除。文件夹里的文件会留下。`
+    : `${all}。文件夹里的文件会留下；模型连接由这台电脑上的所有账号共用，也会留下。`
 }

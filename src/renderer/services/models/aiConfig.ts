@@ -7,10 +7,11 @@ import {
   isProtectedStorageLocked,
   isProtectedStorageRead,
   protectedStorageRead,
+  removeProtected,
   setProtected,
 } from '../../storage/protectedStorage'
 import { currentUserKey } from '../session/currentUserKey'
-import { clearChosenCustomModel } from './customModels'
+import { clearChosenCustomModel, customModels, removeCustomModel } from './customModels'
 import { isVendorEndpoint, SERVER_URL } from '../serverApi'
 
 const ENDPOINT = 'ai_endpoint'
@@ -60,6 +61,18 @@ export function connectHostedModel({ endpoint, apiKey, model, provider }: AiConf
   if (!apiKey && !isProtectedStorageRead()) return
   const baseUrl = endpoint.replace(/\/+$/, '')
   void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model: model || defaultModel, provider }))
+}
+
+/** Deletes the connections to all model services, and their keys. All accounts of this computer share them. */
+export async function removeConnections(): Promise<void> {
+  clearChosenCustomModel()
+  for (const setting of [ENDPOINT, MODEL, PROVIDER, API_KEY]) removeSetting(setting)
+  unstoredKeys.clear()
+  await Promise.all([
+    removeProtected(API_KEY),
+    removeProtected(HOSTED_MODEL),
+    ...customModels().map(({ id }) => removeCustomModel(id)),
+  ])
 }
 
 /**
