@@ -26,7 +26,7 @@ const writeQueue = new KeyedQueue()
 /** Saves a chat answer as a Word file, with its Markdown source next to it. */
 export async function writeDocument(
   { outputFolder, writeWordFile, notifyPage }: DocumentServices,
-  ...[markdown, title, format, subDir]: Parameters<ChatApi['genDocFromStream']>
+  ...[markdown, title, format, subDir, conversationId = '']: Parameters<ChatApi['genDocFromStream']>
 ): ReturnType<ChatApi['genDocFromStream']> {
   try {
     if (format !== 'docx') return failure(`不支持的文档格式：${format}`)
@@ -45,7 +45,7 @@ export async function writeDocument(
     const { size } = await stat(path)
     const name = basename(path)
     notifyPage(
-      { name, path, type: 'docx', html, size, conversationId: '' },
+      { name, path, type: 'docx', html, size, conversationId },
       { title, html, docxPath: path, size, source: 'auto-gen' },
     )
     return { success: true, path, name, size, mdPath, notes }

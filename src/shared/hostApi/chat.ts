@@ -61,12 +61,15 @@ export interface ChatApi {
     title: string
     messages: ExportedMessage[]
   }): Promise<ResultWith<{ jsonPath: string; mdPath: string }>>
-  /** Creates a document from a text. `notes` list what the document lacks, such as a picture. */
+  /**
+   * Creates a document from a text of a conversation. `notes` list what the document lacks, such as a picture.
+   */
   genDocFromStream(
     content: string,
     title: string,
     format: string,
     subDir?: string,
+    conversationId?: string,
   ): Promise<ResultWith<{ path: string; name: string; size: number; mdPath: string; notes: string[] }>>
 }
 

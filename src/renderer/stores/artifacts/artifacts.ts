@@ -31,10 +31,13 @@ export function useArtifacts(): ChatArtifact[] {
 export const artifactsOf = (id: string): ChatArtifact[] =>
   readArtifacts(getSetting(SETTING)).filter(({ conversationId }) => conversationId === id)
 
-/** Removes the generated files of deleted conversations from the list. Each entry contains the text of the file. */
+/**
+ * Removes the generated files of deleted conversations from the list, since each entry contains the text of the file.
+ * Entries of earlier versions may lack the conversation. They go, too: the text can be read from the file again.
+ */
 export async function forgetArtifactsOf(conversationIds: string[]): Promise<void> {
   const gone = new Set<string | undefined>(conversationIds)
-  const isGone = ({ conversationId }: ChatArtifact) => gone.has(conversationId)
+  const isGone = ({ conversationId }: ChatArtifact) => !conversationId || gone.has(conversationId)
   await hydrateSettings()
   if (!readArtifacts(getSetting(SETTING)).some(isGone)) return
   await changeSetting(SETTING, (stored) =>

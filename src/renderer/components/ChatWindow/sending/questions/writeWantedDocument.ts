@@ -10,7 +10,13 @@ export async function writeWantedDocument(conversationId: string, answerId: stri
   const answer = conversationById(conversationId)?.messages.find(({ id }) => id === answerId)
   const document = documentIn(answer?.content ?? '')
   if (!answer || document?.level !== 1 || answer.error || answer.isStopped || answer.isCutShort) return
-  const written = await hostApi.chat.genDocFromStream(document.text, document.title, 'docx')
+  const written = await hostApi.chat.genDocFromStream(
+    document.text,
+    document.title,
+    'docx',
+    undefined,
+    conversationId,
+  )
   if (!written.success) return
   const { path, mdPath, name, notes } = written
   const generatedFiles = [

@@ -21,7 +21,7 @@ export async function exportAnswer(
   const document = documentIn(text) ?? (TITLE_LINE.test(text) ? documentIn(`# ${text.trim()}`) : undefined)
   const title = document?.title || task?.title || conversationById(activeId)?.title || '回答'
   const written = await hostApi.chat
-    .genDocFromStream(document?.text ?? text, title, 'docx')
+    .genDocFromStream(document?.text ?? text, title, 'docx', undefined, activeId)
     .catch((error: unknown) => failure(error))
   if (!written.success) return written.error
   const { name, path, notes } = written
