@@ -98,8 +98,14 @@ test('memories and recent folders are not shared with other accounts', async () 
     await ended()
     return JSON.stringify(models.asked)
   }
-  const memories = /未完成任务提醒|导出表格前先核对合计/
-  expect(await ask()).toMatch(memories)
+  const memories = /未完成任务提醒|导出表格前先核对合计|叫我阿梅/
+  await page.locator('.user-block').click()
+  await page.locator('.popup-menu:popover-open ::-p-text(记忆)').click()
+  await page.locator('.memory textarea').fill('叫我阿梅')
+  await page.locator('.memory button::-p-text(添加)').click()
+  await page.locator('.memories ::-p-text(叫我阿梅)').wait()
+  await page.locator('.memory [aria-label="返回"]').click()
+  expect((await ask()).match(new RegExp(memories, 'g'))).toContain('叫我阿梅')
   await signOut(page)
   await register(page, 'somebody')
   await page.waitForSelector('.composer')
@@ -119,6 +125,7 @@ test('deleting an account deletes its memories, recent folders and drafts', asyn
   const remembered = () => [
     ...['lessons.json', 'goals.json', 'projects.json'].map(memory),
     readFileSync(join(program.home, 'data/recent-workspaces.json'), 'utf8'),
+    readFileSync(join(program.home, 'data/local-cloud/memories.json'), 'utf8'),
   ]
   await signOut(page)
   await signIn(page)
@@ -126,7 +133,7 @@ test('deleting an account deletes its memories, recent folders and drafts', asyn
     async () => (await hostApi.protectedStorage.getAll()).entries.auth_session,
   )
   const { user } = JSON.parse(session!) as { user: { id: string } }
-  expect(remembered()).toEqual(Array(4).fill(expect.stringContaining(user.id)))
+  expect(remembered()).toEqual(Array(5).fill(expect.stringContaining(user.id)))
   await page.locator('.composer textarea').fill('没有发出去的话')
   await expect.poll(kept).toContain('没有发出去的话')
   expect(kept()).toContain('导出表格前先核对合计')

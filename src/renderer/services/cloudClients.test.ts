@@ -90,6 +90,19 @@ describe('memories', () => {
   })
 })
 
+it.each([
+  ['the user', 'the cloud service inside the program', true, 'user-token'],
+  ['the installation', 'another one', false, 'device-token'],
+])('memories belong to %s with %s', async (_owner, _service, IS_PRIVATE, token) => {
+  const user = { id: 'ann', username: 'ann' }
+  page.secrets.set('auth_session', JSON.stringify({ token: 'user-token', user, expiresAt: 1e15 }))
+  Object.assign(page.hostApi.serverConfig, { IS_PRIVATE })
+  page.answer('GET /api/memories', accepted({ memories: [] }))
+  const { memories } = await loadServices()
+  await memories.listMemories()
+  expect(page.requests.at(-1)?.headers.authorization).toBe(`Bearer ${token}`)
+})
+
 describe('notices', () => {
   it('delivers only complete events with the right name', async () => {
     const text = [
