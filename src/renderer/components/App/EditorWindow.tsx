@@ -4,6 +4,7 @@ import { editorWindowFolder } from '../../editorWindow'
 import { usePageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/session/authSession'
 import { useArtifacts } from '../../stores/artifacts/artifacts'
+import { useAutomationNotifications } from '../Automation/useAutomationNotifications'
 import { ChatWindow } from '../ChatWindow/ChatWindow'
 import { Questions } from '../controls/overlays/ask'
 import { showToast, Toast } from '../controls/overlays/Toast'
@@ -15,6 +16,9 @@ import { Loading } from './Loading'
 import { WorkspacePage } from './pages'
 import { useDialogs } from './useDialogs'
 
+/** This window has no other pages to open. */
+const stay = () => {}
+
 /**
  * A separate window with the code editor and the chat beside
  * it. The editor stays open after the user has signed out.
@@ -24,6 +28,7 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
   useShownFolder()
   useMenuState({ signedIn: true, view: 'editor', fullscreen: useFullscreen() })
   useEscapeSignal()
+  useAutomationNotifications(stay)
   usePageEvent('ai-chat:add', () => {
     if (!user) showToast('请先在主窗口登录，再添加到 AI 对话')
   })

@@ -8,7 +8,7 @@ import { automationScheduler } from '../../stores/automations/automationSchedule
  */
 export async function signOut(): Promise<void> {
   // Must come first, so that stopped runs don't count as failures of their schedules.
-  automationScheduler.stop()
+  automationScheduler.signOut()
   const { taskIds } = await hostApi.agent.listRunning().catch(() => ({ taskIds: [] }))
   await Promise.allSettled(taskIds.map((id) => hostApi.agent.cancel(id)))
   logout()

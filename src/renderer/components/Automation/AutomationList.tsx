@@ -14,7 +14,7 @@ import { askIfSure } from '../controls/overlays/ask'
 import { allowNotifications } from '../controls/overlays/notify'
 import { showToast } from '../controls/overlays/Toast'
 import { Spinner } from '../controls/Spinner'
-import { describeLastRun, describeNextRun, describeSchedule, formatTime } from './describeAutomation'
+import { describeLastRun, describeMissedRun, describeNextRun, describeSchedule } from './describeAutomation'
 import { FilterTabs } from './FilterTabs'
 import { useAutomations, useClock } from './useAutomations'
 
@@ -75,7 +75,7 @@ interface AutomationCardProps extends OpensConversations {
 }
 
 function AutomationCard({ automation, now, onOpenConversation }: AutomationCardProps) {
-  const { id, name, prompt, status, runCount, conversationId, lastOutput = '', missedAt } = automation
+  const { id, name, prompt, status, runCount, conversationId, lastOutput = '' } = automation
   const { allowedCalls = [], allowedHosts = [] } = automation
   const type = TYPES[automation.type] ?? TYPES.remind
   const state = AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status)
@@ -85,7 +85,8 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
   const isAsking = useTaskStore(({ tasks }) =>
     tasks.some((task) => task.conversationId === conversationId && isWaitingForUser(task)),
   )
-  const next = describeNextRun(automation, now, automationScheduler.isWaiting(id))
+  const next = describeNextRun(automation, now)
+  const missed = describeMissedRun(automation)
   return (
     <article className="automation-card" data-type={automation.type} data-status={status}>
       <header>
@@ -128,10 +129,10 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
           </Button>
         </p>
       )}
-      {missedAt !== undefined && (
+      {missed && (
         <p className="automation-missed">
           <Icon name="AlarmClock" size={13} />
-          错过了 {formatTime(missedAt)} 的运行：当时程序没有开着，或没有登录。可以点“运行一次”补上。
+          {missed}。可以点“运行一次”补上。
         </p>
       )}
       <footer>

@@ -22,14 +22,13 @@ export function describeSchedule(automation: Schedule): string {
   return isEveryDay ? frequency : `${frequency} · 仅周${selectedDays.map((day) => WEEKDAYS[day]).join('、')}`
 }
 
-/** Describes the next run. `isWaiting`: the automation is due, but others are still running. */
-export function describeNextRun(automation: Automation, now: number, isWaiting = false): string {
+export function describeNextRun(automation: Automation, now: number): string {
   const { status, lastRunStatus, frequencyType, lastRun = 0, onceDateTime = '' } = automation
   if (lastRunStatus === 'running') return '正在执行'
   if (status === 'cancelled') return '已取消 · 不会运行'
   if (status === 'failed') return '上次执行失败 · 调度已停止'
   if (status === 'paused') return '调度已关闭 · 不会自动运行'
-  if (isWaiting) return '已到时间，等其他任务结束后运行'
+  if (automation.waitsSince !== undefined) return '已到时间，等其他任务结束后运行'
   if (lastRunStatus === 'waiting') return '在对话里等你回答'
   if (frequencyType === 'once' && lastRun >= new Date(onceDateTime).getTime())
     return lastRunStatus === 'failed' || lastRunStatus === 'cancelled'
@@ -38,6 +37,23 @@ export function describeNextRun(automation: Automation, now: number, isWaiting =
   const next = computeNextRun(automation, now)
   if (next === null) return frequencyType === 'once' ? '时间已经过去 · 可以运行一次' : '已过生效日期区间'
   return `→ 下次自动运行: ${formatNextRun(next, now)}`
+}
+
+const MISSED_REASONS = {
+  closed: '当时程序没有开着',
+  signedOut: '当时没有登录',
+  busy: '当时在等别的自动化做完，没有轮到它',
+}
+
+/** Describes a missed run; undefined if there is none. Earlier versions also noted missed intervals. */
+export function describeMissedRun({
+  missedAt,
+  missedBecause,
+  frequencyType,
+}: Automation): string | undefined {
+  if (missedAt === undefined || frequencyType !== 'daily') return undefined
+  const reason = missedBecause ? MISSED_REASONS[missedBecause] : '当时程序没有开着，或没有登录'
+  return `错过了 ${formatTime(missedAt)} 的运行：${reason}`
 }
 
 export function formatNextRun(time: number | null, now: number = Date.now()): string {

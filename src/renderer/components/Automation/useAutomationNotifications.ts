@@ -4,19 +4,19 @@ import type { Automation } from '../../stores/automations/automation'
 import { automationScheduler, type AutomationEvent } from '../../stores/automations/automationScheduler'
 import type { ViewId } from '../../views'
 import { notify } from '../controls/overlays/notify'
-import { formatTime } from './describeAutomation'
+import { describeMissedRun } from './describeAutomation'
 
 /** The operating system truncates longer notifications. */
 const MAX_TEXT_LENGTH = 300
 
-/** Notifies the user when an automation has run, or was skipped because the program was closed. */
+/** Notifies the user when an automation has run, or could not run when it was due. */
 export function useAutomationNotifications(onNavigate: (view: ViewId) => void): void {
   const showNotification = useEffectEvent((news: AutomationEvent) => {
     if (news.kind === 'missed')
       return notify({
         id: 'missed',
         title: '有自动化错过了运行时间',
-        text: `${news.automations.map(({ name, missedAt = 0 }) => `${name}（${formatTime(missedAt)}）`).join('、')}。当时程序没有开着，或没有登录。在“自动化”里可以运行一次。`,
+        text: `${news.automations.map((each) => `${each.name} ${describeMissedRun(each)}`).join('；')}。在“自动化”里可以运行一次。`,
         onOpen: () => onNavigate('automation'),
       })
     const { id, name, conversationId } = news.automation

@@ -59,19 +59,25 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
   useGitWatch()
   useDebugging()
   usePageEvent('ai-chat:ask-editor', sendContextToChat)
-  if (!folder) return <NoFolder onOpenSettings={onOpenSettings} />
+  if (!folder && !chatPanel) return <NoFolder onOpenSettings={onOpenSettings} />
   return (
     <div ref={workAreaRef} className="workspace">
       <div className="workspace-body">
-        <ActivityBar />
-        <SideBar />
-        <EditorArea folder={folder} />
-        <WordPreview />
+        {folder ? (
+          <>
+            <ActivityBar />
+            <SideBar />
+            <EditorArea folder={folder} />
+            <WordPreview />
+          </>
+        ) : (
+          <NoFolder onOpenSettings={onOpenSettings} />
+        )}
         {chatPanel && <ChatPanel>{chatPanel}</ChatPanel>}
       </div>
       {!chatPanel && <StorageProblem />}
-      <StatusBar />
-      <CommandPalette />
+      {folder && <StatusBar />}
+      {folder && <CommandPalette />}
     </div>
   )
 }

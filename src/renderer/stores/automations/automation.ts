@@ -26,10 +26,14 @@ export interface Automation {
   activeSince?: number
   /** The number of scheduled runs that have failed in a row. */
   failures?: number
-  /** The latest scheduled time at which the program was closed. */
+  /** The latest scheduled time at which it could not run, and why. Entries of earlier versions have no reason. */
   missedAt?: number
-  /** When the latest run started. */
+  missedBecause?: 'closed' | 'signedOut' | 'busy'
+  /** Since when it has been due while others are still running. */
+  waitsSince?: number
+  /** When the latest run started and ended. */
   lastRun?: number
+  lastEnd?: number
   lastRunStatus?: RunStatus
   lastOutput?: string
   runCount: number

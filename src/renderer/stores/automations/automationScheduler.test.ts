@@ -17,12 +17,11 @@ afterEach(() => vi.useRealTimers())
 async function openPage({
   address = '',
   follow = async () => undefined,
-}: { address?: string; follow?: AutomationRunner['follow'] } = {}) {
+  request,
+}: { address?: string; follow?: AutomationRunner['follow']; request?: unknown } = {}) {
   openTestWindow()
   vi.stubGlobal('location', { search: address })
-  vi.stubGlobal('navigator', {
-    locks: { request: async (_: string, __: object, hold: () => unknown) => hold() },
-  })
+  if (request) vi.stubGlobal('navigator', { locks: { request } })
   const { automationScheduler: scheduler } = await import('./automationScheduler')
   const runs = new Map<string, (outcome: RunOutcome) => void>()
   const runner: AutomationRunner = {
@@ -68,7 +67,7 @@ it('runs automations that are due together three at a time, each once', async ()
   expect(isRunning()).toEqual([])
   await pass()
   expect(isRunning()).toEqual(['六', '五', '四'])
-  expect(scheduler.isWaiting(named('三')!.id)).toBe(true)
+  expect(named('三')!.waitsSince).toBeDefined()
   void scheduler.runNow(named('三')!.id)
   await vi.advanceTimersByTimeAsync(0)
   await pass()
@@ -239,10 +238,28 @@ it('lets another window take over whenever it is stopped, even while it is start
   }
 })
 
-it('only the main window runs automations', async () => {
-  const { scheduler, isRunning } = await openPage({ address: '?mode=editor' })
-  scheduler.create(daily('一'))
-  await pass()
-  await pass()
-  expect(isRunning()).toEqual([])
+it('another window takes over the schedules, and runs nothing twice', async () => {
+  const held = new Map<string, Promise<unknown>>()
+  const request = async (name: string, { ifAvailable }: LockOptions, hold: (lock: unknown) => unknown) => {
+    if (ifAvailable && held.has(name)) return hold(null)
+    while (held.has(name)) await held.get(name)
+    const end = Promise.resolve(hold({}))
+    held.set(name, end)
+    await end
+    held.delete(name)
+  }
+  const main = await openPage({ request })
+  main.scheduler.create(daily('一'))
+  main.scheduler.create({ ...daily('二'), dailyTime: '09:01' })
+  const editor = await openPage({ request, address: '?mode=editor' })
+  await vi.advanceTimersByTimeAsync(45_000)
+  expect([main.isRunning(), editor.isRunning()]).toEqual([['一'], []])
+  void editor.scheduler.runNow(editor.named('一')!.id)
+  await main.end('一')
+  await main.close()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([main.isRunning(), editor.isRunning()]).toEqual([[], ['二']])
+  await editor.end('二')
+  expect(editor.told().map(([name]) => name)).toEqual(['二', '一'])
+  expect(editor.news).toMatchObject([{ kind: 'ended', automation: { name: '二' } }])
 })

@@ -1,7 +1,13 @@
 import type { AllowedCall } from '../../../shared/agent/taskRequest'
 import { messageOf, type Unsubscribe } from '../../../shared/result'
-import { isEditorWindow } from '../../editorWindow'
-import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../storage/settingsDb'
+import { currentUserKey } from '../../services/session/currentUserKey'
+import {
+  getSetting,
+  hydrateSettings,
+  removeSetting,
+  setSetting,
+  subscribeSettings,
+} from '../../storage/settingsDb'
 import { localTime, type Automation, type AutomationLog, type RunStatus } from './automation'
 import { computeNextRun, lastMissedRun } from './computeNextRun'
 import { DEMO_AUTOMATIONS } from './demoAutomations'
@@ -16,6 +22,9 @@ const MAX_OUTPUT_LENGTH = 10_000
 /** A schedule stops after this many failed runs in a row. */
 const MAX_FAILURES = 3
 const SEEDED = 'quorvel_automations_seeded_v1'
+/** The setting with the time at which the user has signed out. */
+const signedOutKey = () => `automations_signed_out:${currentUserKey()}`
+const openedAt = Date.now()
 
 export interface RunOutcome {
   status: Exclude<RunStatus, 'running'>
@@ -44,7 +53,7 @@ export interface AutomationRunner {
 /** Events that the user is notified of. */
 export type AutomationEvent =
   | { kind: 'ended'; automation: Automation }
-  /** Automations that were due while the program was closed. */
+  /** Automations that could not run when they were due. */
   | { kind: 'missed'; automations: Automation[] }
 
 export type NewAutomation = Omit<Automation, 'id' | 'status' | 'createdAt' | 'runCount'>
@@ -64,14 +73,16 @@ export class AutomationScheduler {
   private seenUntil = 0
   private readonly listeners = new Set<(news: AutomationEvent) => void>()
 
-  /** Starts the scheduler. A lock lets only one window run automations. */
+  /** Starts the scheduler. A lock lets only one window check the schedules; another one takes over when it closes. */
   start(runner: AutomationRunner): void {
     this.runner = runner
-    if (this.started || isEditorWindow()) return
+    if (this.started) return
     this.started = new AbortController()
     const { signal } = this.started
-    // Aborted before the lock was free.
-    navigator.locks.request('automations', { signal }, () => this.runSchedulesUntil(signal)).catch(() => {})
+    const startedAt = Date.now()
+    navigator.locks
+      .request('automations', { signal }, () => this.runSchedules(startedAt, signal))
+      .catch(() => {}) // stopped before the lock was free
   }
 
   /** Stops the scheduler. Running automations are completed. */
@@ -79,6 +90,12 @@ export class AutomationScheduler {
     this.started?.abort()
     this.started = undefined
     this.due.clear()
+  }
+
+  /** Stops the scheduler, and remembers why the following runs are missed. */
+  signOut(): void {
+    this.stop()
+    setSetting(signedOutKey(), String(Date.now()))
   }
 
   onEvent(listener: (news: AutomationEvent) => void): Unsubscribe {
@@ -92,7 +109,6 @@ export class AutomationScheduler {
   /** Returns the log, the newest entry first. */
   getLogs = (): AutomationLog[] => this.logs.read()
   getAutomation = (id: string): Automation | undefined => this.getAutomations().find((each) => each.id === id)
-  isWaiting = (id: string): boolean => this.due.has(id)
 
   create(fields: NewAutomation): Automation {
     const now = Date.now()
@@ -157,17 +173,21 @@ export class AutomationScheduler {
     )
   }
 
-  private async runSchedulesUntil(signal: AbortSignal): Promise<void> {
+  private async runSchedules(startedAt: number, signal: AbortSignal): Promise<void> {
     while (!signal.aborted && !(await hydrateSettings()))
       await new Promise((resolve) => setTimeout(resolve, CHECK_INTERVAL_MS))
     if (signal.aborted) return
     await this.seed()
-    await this.resumeRuns()
-    await this.recordMissedRuns()
+    this.followRuns()
+    await this.correctStates()
+    await this.recordMissedRuns(startedAt)
     if (signal.aborted) return
-    this.seenUntil = Date.now() - 1 // runs that were due while the program was closed are skipped
+    this.seenUntil = startedAt - 1 // what was due earlier is skipped
     this.schedule()
-    const timer = setInterval(() => this.schedule(), CHECK_INTERVAL_MS)
+    const timer = setInterval(() => {
+      this.followRuns()
+      this.schedule()
+    }, CHECK_INTERVAL_MS)
     await new Promise((resolve) => signal.addEventListener('abort', resolve))
     clearInterval(timer)
   }
@@ -179,36 +199,43 @@ export class AutomationScheduler {
     await this.automations.change(() => DEMO_AUTOMATIONS)
   }
 
-  /**
-   * Continues to follow runs that were started before the
-   * page was loaded, since their tasks may still be running.
-   */
-  private async resumeRuns(): Promise<void> {
-    const begun = this.getLogs().filter(
-      ({ status, autoId }) => status === 'running' && !this.running.has(autoId),
-    )
-    for (const log of begun) void this.settle(log, this.runner!.follow(log.taskId ?? ''))
+  /** Follows runs whose window was closed or reloaded, since their tasks may still be running. */
+  private followRuns(): void {
+    for (const log of this.getLogs())
+      if (log.status === 'running')
+        void this.whileRunning(log.autoId, () => this.settle(log, this.runner!.follow(log.taskId ?? '')))
+  }
+
+  /** Corrects the state of automations that seem to be running, but have no such run in the log. */
+  private async correctStates(): Promise<void> {
+    const isOutdated = ({ id, lastRunStatus }: Automation) =>
+      lastRunStatus === 'running' &&
+      !this.getLogs().some(({ autoId, status }) => autoId === id && status === 'running')
+    if (!this.getAutomations().some(isOutdated)) return
     await this.automations.change((list) =>
-      list.map((each) =>
-        each.lastRunStatus === 'running' && !this.running.has(each.id)
-          ? { ...each, lastRunStatus: 'failed' }
-          : each,
-      ),
+      list.map((each) => (isOutdated(each) ? { ...each, lastRunStatus: 'failed' } : each)),
     )
   }
 
-  private async recordMissedRuns(): Promise<void> {
-    const now = Date.now()
-    const missed = this.getAutomations().flatMap((each) => {
-      const { createdAt, activeSince = 0, lastRun = 0, missedAt: reportedAt = 0 } = each
-      const missedAt = lastMissedRun(each, Math.max(createdAt, activeSince, lastRun, reportedAt), now)
-      return missedAt === undefined ? [] : [{ ...each, missedAt }]
+  /** Records which automations were due before `startedAt`, when no window could run them. */
+  private async recordMissedRuns(startedAt: number): Promise<void> {
+    const signedOutAt = Math.min(openedAt, Number(getSetting(signedOutKey())) || Infinity)
+    const missed = this.getAutomations().flatMap((each): Automation[] => {
+      const missedAt = lastMissedRun(each, handledUntil(each), startedAt)
+      if (missedAt === undefined) return []
+      const hasWaited = each.waitsSince !== undefined && missedAt <= each.waitsSince
+      const missedBecause = hasWaited ? 'busy' : missedAt >= signedOutAt ? 'signedOut' : 'closed'
+      return [{ ...each, missedAt, missedBecause }]
     })
-    if (missed.length === 0) return
-    await this.automations.change((list) =>
-      list.map((each) => missed.find(({ id }) => id === each.id) ?? each),
-    )
-    this.notifyListeners({ kind: 'missed', automations: missed })
+    if (getSetting(signedOutKey()) !== null) removeSetting(signedOutKey())
+    if (missed.length > 0 || this.getAutomations().some(({ waitsSince }) => waitsSince !== undefined))
+      await this.automations.change((list) =>
+        list.map((each) => ({
+          ...(missed.find(({ id }) => id === each.id) ?? each),
+          waitsSince: undefined,
+        })),
+      )
+    if (missed.length > 0) this.notifyListeners({ kind: 'missed', automations: missed })
   }
 
   private notifyListeners(news: AutomationEvent): void {
@@ -217,13 +244,17 @@ export class AutomationScheduler {
 
   private schedule(): void {
     const now = Date.now()
-    const from = Math.min(this.seenUntil, now - 1) + 1 // the clock may have been set back
+    const { seenUntil } = this
     this.seenUntil = now
     for (const automation of this.getAutomations()) {
+      // Another window may have run it since. The clock may have been set back.
+      const from = Math.min(Math.max(seenUntil, handledUntil(automation)), now - 1) + 1
       const next = this.running.has(automation.id) ? null : computeNextRun(automation, from)
       if (next !== null && next <= now) this.due.add(automation.id)
     }
     this.runDue()
+    for (const id of this.due)
+      if (this.getAutomation(id)?.waitsSince === undefined) this.update(id, { waitsSince: now })
   }
 
   private runDue(): void {
@@ -237,30 +268,46 @@ export class AutomationScheduler {
   private async execute(id: string, trigger: AutomationLog['trigger']): Promise<void> {
     const automation = this.getAutomation(id)
     if (!automation || !this.runner || this.running.has(id)) return
+    const { runner } = this
     this.due.delete(id) // the user has started it manually
-    const log = newLog(automation, trigger)
-    void this.logs.change((list) => [log, ...list].slice(0, MAX_LOGS))
-    this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running', missedAt: undefined })
-    const running = this.runner.run(automation, trigger, (place) => {
-      this.replaceLog(log.id, place)
-      this.update(id, { conversationId: place.conversationId })
+    await this.whileRunning(id, async () => {
+      const log = newLog(automation, trigger)
+      void this.logs.change((list) => [log, ...list].slice(0, MAX_LOGS))
+      const isHandled = { missedAt: undefined, missedBecause: undefined, waitsSince: undefined }
+      this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running', ...isHandled })
+      const running = runner.run(automation, trigger, (place) => {
+        this.replaceLog(log.id, place)
+        this.update(id, { conversationId: place.conversationId })
+      })
+      await this.settle(log, running)
     })
-    await this.settle(log, running)
+  }
+
+  /** Runs or follows an automation, unless this or another window does so already. */
+  private async whileRunning(id: string, run: () => Promise<void>): Promise<void> {
+    if (this.running.has(id)) return
+    this.running.add(id)
+    try {
+      await navigator.locks.request(`automation ${id}`, { ifAvailable: true }, (lock) => lock && run())
+    } finally {
+      this.running.delete(id)
+    }
+    this.runDue()
   }
 
   /** Waits for the end of a run and records its result. */
   private async settle(log: AutomationLog, running: Promise<RunOutcome | undefined>): Promise<void> {
-    const { autoId, startedAt, trigger } = log
-    this.running.add(autoId)
+    const { id, autoId, startedAt, trigger } = log
     const outcome = await running.catch((error: unknown): RunOutcome => ({
       status: 'failed',
       output: `❌ 执行异常：${messageOf(error)}`,
     }))
-    this.running.delete(autoId)
+    // The window that followed the run until now may have recorded its end.
+    if (this.getLogs().some((each) => each.id === id && each.status !== 'running')) return
     const { status, output, isQuiet } = outcome ?? { status: 'failed', output: '运行被中断' }
     const shownOutput =
       output.slice(0, MAX_OUTPUT_LENGTH) || (status === 'failed' ? '❌ 执行失败' : '✅ 执行完成')
-    this.replaceLog(log.id, { status, output: shownOutput, duration: formatDuration(Date.now() - startedAt) })
+    this.replaceLog(id, { status, output: shownOutput, duration: formatDuration(Date.now() - startedAt) })
     // An interrupted run doesn't count as a failure.
     const hasFailed = trigger === 'scheduled' && outcome?.status === 'failed' && this.started !== undefined
     await this.change(autoId, (automation) => {
@@ -268,6 +315,7 @@ export class AutomationScheduler {
       const next = {
         ...automation,
         lastRun: startedAt,
+        lastEnd: outcome ? Date.now() : automation.lastEnd,
         failures: status === 'success' ? 0 : failures + Number(hasFailed),
       }
       const isOn = hasFailed && automation.status === 'active'
@@ -283,7 +331,6 @@ export class AutomationScheduler {
     const automation = this.getAutomation(autoId)
     if (automation && this.started && !isQuiet && status !== 'cancelled')
       this.notifyListeners({ kind: 'ended', automation })
-    this.runDue()
   }
 
   private replaceLog(id: string, changes: Partial<AutomationLog>): void {
@@ -292,6 +339,10 @@ export class AutomationScheduler {
 }
 
 export const automationScheduler = new AutomationScheduler()
+
+/** Returns the time until which all runs that were due have been started, skipped or reported as missed. */
+const handledUntil = ({ createdAt, activeSince = 0, lastRun = 0, lastEnd = 0, missedAt = 0 }: Automation) =>
+  Math.max(createdAt, activeSince, lastRun, lastEnd, missedAt)
 
 /** Returns a number that makes ids unique, since several may be created in the same millisecond. */
 const nextNumber = () => (lastNumber = (lastNumber + 1) % 1000)

@@ -67,8 +67,7 @@ it.each<[string, Partial<Automation>, string, string | null]>([
 it.each<[string, Partial<Automation>, string | undefined]>([
   ['daily', daily, '2026-12-25T09:00:00'],
   ['daily, on Mondays', { ...daily, selectedDays: [1] }, '2026-12-21T09:00:00'],
-  ['an interval', halfHours, '2026-12-25T09:30:00'],
-  ['an interval of months', { intervalNum: 60, intervalUnit: 'days' }, '2026-12-01T10:00:00'],
+  ['an interval, which goes on from the last run', halfHours, undefined],
   ['paused', { ...daily, status: 'paused' }, undefined],
   ['once, which runs later anyway', once, undefined],
 ])('the latest run missed: %s', (_, fields, expected) => {

@@ -18,10 +18,12 @@ export function computeNextRun(automation: Automation, reference: number = Date.
   return next === undefined || next > to ? null : Math.max(next, earliest)
 }
 
-/** Returns the latest scheduled time between `since` and `now`, when the program was closed. */
+/**
+ * Returns the latest time of day between `since` and `now` at which the automation should have run. Intervals can't be
+ * missed, because they go on from the last run, and an overdue one-time run starts as soon as the program is open.
+ */
 export function lastMissedRun(automation: Automation, since: number, now: number): number | undefined {
-  // An overdue one-time run starts as soon as the program is open.
-  if (automation.frequencyType === 'once') return undefined
+  if (automation.frequencyType !== 'daily') return undefined
   let missed: number | undefined
   let next = computeNextRun(automation, since + 1)
   while (next !== null && next < now) {

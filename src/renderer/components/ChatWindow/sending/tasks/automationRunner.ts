@@ -40,8 +40,12 @@ export const automationRunner: AutomationRunner = {
 
   async follow(taskId) {
     if (!taskId) return undefined // the task could not be started
-    await useTaskStore.getState().loadTasks([taskId])
-    return outcomeOf(await endOf(taskId))
+    const loadAndFollow = async () => {
+      await useTaskStore.getState().loadTasks([taskId])
+      return endOf(taskId)
+    }
+    // A task that moves here from a closed window is removed for a moment and loaded again.
+    return outcomeOf((await loadAndFollow()) ?? (await loadAndFollow()))
   },
 }
 
