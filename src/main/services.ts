@@ -171,6 +171,7 @@ async function startAgent(
   const { discardTasks } = registerAgentOperations(bridge, shell.windows, agent)
   void conversations.setListener({
     onStored: scheduleExport,
+    onTasksDeleted: (id, taskIds) => discardTasks(taskIds).then(() => turns.delete(id, taskIds)),
     onDeleted: (id, taskIds) =>
       Promise.all([
         discardTasks(taskIds).then(() => Promise.all([goalMemory.forget(id), turns.deleteAll(id)])),

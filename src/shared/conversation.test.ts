@@ -44,6 +44,26 @@ const conversation = (...withdrawnParts: WithdrawnPart[]): Conversation => ({
   ...{ id: 'c', title: '', createdAt: 1, mode: 'chat', messages: [], withdrawn: ['u1'], withdrawnParts },
 })
 
+it('deletes quiet messages in every version, also in one that still counts them', () => {
+  const said = (timestamp: number, isQuiet?: true): ChatMessage => ({
+    ...{ id: `${timestamp}`, role: 'user', content: '', timestamp },
+    ...(isQuiet && { isQuiet }),
+  })
+  const whole: Conversation = {
+    ...conversation(),
+    withdrawn: [],
+    messages: [said(1), said(2, true), said(3, true)],
+  }
+  const shorter = { ...whole, dropped: { until: 2, count: 1 }, messages: [said(1), said(3, true)] }
+  const stored = withChange(whole, changeOf(whole, shorter))
+  expect(stored?.messages.map(({ id }) => id)).toEqual(['1', '3'])
+  const elsewhere = { ...whole, messages: [...whole.messages, said(4)] }
+  expect(withChange(stored, changeOf(whole, elsewhere))).toMatchObject({
+    messages: [{ id: '1' }, { id: '3' }, { id: '4' }],
+    dropped: { until: 2, count: 1 },
+  })
+})
+
 it('merges the undo records of two windows that removed messages at the same time', () => {
   const stored = conversation(part('first'), part('used', true))
   const other = conversation(part('second'), part('used'))

@@ -67,6 +67,8 @@ export interface ChatMessage {
   /** Documents that were created from the answer. */
   generatedFiles?: GeneratedFile[]
   feedback?: 'up' | 'down'
+  /** Belongs to a run of an automation that had nothing to report. Only the last of these runs are kept. */
+  isQuiet?: true
   agentPhaseData?: AgentPhaseData
 }
 
@@ -106,6 +108,8 @@ export interface Conversation {
    */
   withdrawn?: string[]
   withdrawnParts?: WithdrawnPart[]
+  /** The quiet messages that were deleted: all until a time, and their number. Other windows may still hold them. */
+  dropped?: { until: number; count: number }
   /** Only a `ConversationPart` has this field, so that a part can't be used as a complete conversation. */
   earlier?: never
 }
@@ -231,23 +235,32 @@ export function withChange(
   const joined = joinMessages(stored, { ...fields, messages: changed })
   const known = new Set(change.withdrawn)
   // The sender of the change still counts these messages.
-  const unknownToSender = stored?.withdrawn?.filter((id) => !known.has(id)) ?? []
-  return joined.messages.length + unknownToSender.length < messageCount ? undefined : { ...fields, ...joined }
+  const unknownWithdrawn = stored?.withdrawn?.filter((id) => !known.has(id)) ?? []
+  const unknownDropped = Math.max(0, (stored?.dropped?.count ?? 0) - (change.dropped?.count ?? 0))
+  const count = joined.messages.length + unknownWithdrawn.length + unknownDropped
+  return count < messageCount ? undefined : { ...fields, ...joined }
 }
 
-type Messages = Pick<LoadedConversation, 'messages' | 'withdrawn' | 'withdrawnParts'>
+type Messages = Pick<LoadedConversation, 'messages' | 'withdrawn' | 'withdrawnParts' | 'dropped'>
 
 /** Merges the messages of two versions. The later version wins; messages removed in either one are left out. */
 export function joinMessages(former: Messages | undefined, later: Messages): Messages {
   const withdrawn = new Set([...(former?.withdrawn ?? []), ...(later.withdrawn ?? [])])
-  const messages = withMessages(former?.messages ?? [], later.messages)
-  if (withdrawn.size === 0) return { messages }
+  const dropped =
+    (former?.dropped?.until ?? 0) > (later.dropped?.until ?? 0) ? former?.dropped : later.dropped
+  const isKept = (message: ChatMessage) => !dropped || !isDropped(message, dropped.until)
+  const messages = withMessages(former?.messages ?? [], later.messages).filter(isKept)
+  if (withdrawn.size === 0) return { messages, ...(dropped && { dropped }) }
   return {
+    ...(dropped && { dropped }),
     withdrawn: [...withdrawn],
     withdrawnParts: joinParts([...(former?.withdrawnParts ?? []), ...(later.withdrawnParts ?? [])]),
     messages: messages.filter(({ id }) => !withdrawn.has(id)),
   }
 }
+
+export const isDropped = ({ isQuiet, timestamp }: ChatMessage, until: number): boolean =>
+  isQuiet === true && timestamp <= until
 
 /** Merges records of removed messages. A part that was restored in one version counts as restored. */
 function joinParts(parts: WithdrawnPart[]): WithdrawnPart[] {

@@ -99,12 +99,16 @@ it('removes everything of a deleted conversation except its id, even if the prog
   const gone = conversation('a', message('one', 'task-1'))
   for (const one of [gone, conversation('b', message('one'))])
     await records.change('ann', changeOf(undefined, one))
-  void records.setListener({ onStored() {}, onDeleted: () => new Promise(() => {}) }) // never finishes
+  void records.setListener({
+    onStored() {},
+    onTasksDeleted: async () => {},
+    onDeleted: () => new Promise(() => {}),
+  }) // never finishes
   await records.delete('ann', ['a'])
 
   const next = open()
   const onDeleted = vi.fn(async () => {})
-  await next.setListener({ onStored() {}, onDeleted })
+  await next.setListener({ onStored() {}, onTasksDeleted: async () => {}, onDeleted })
   expect(onDeleted.mock.calls).toEqual([['a', ['task-1', 'task-2']]])
   const left = ['conversations', 'agent_tasks', 'agent_checkpoints', 'withdrawn_messages'].map((name) =>
     readdirSync(join(folder, name)),
@@ -120,7 +124,7 @@ it('removes the title of a deleted conversation from the cached list', async () 
   for (const id of ['kept', 'secret']) await open().change('ann', changeOf(undefined, conversation(id)))
   const records = open()
   await records.list('ann')
-  void records.setListener({ onStored() {}, onDeleted: async () => {} })
+  void records.setListener({ onStored() {}, onTasksDeleted: async () => {}, onDeleted: async () => {} })
   const cached = () => readFileSync(join(folder, 'conversations-in-short.json'), 'utf8')
   expect(cached()).toContain('"title":"secret"')
   await records.delete('ann', ['secret'])

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import {
+  isDropped,
   taskIdOf,
   toConversationSummary,
   withChange,
@@ -25,6 +26,8 @@ interface ConversationListener {
   onStored(conversation: Conversation): void
   /** Resolves once all data of the conversation has been removed there and its tasks have ended. */
   onDeleted(id: string, taskIds: string[]): Promise<unknown>
+  /** Removes the data of tasks whose messages have been deleted from a conversation. */
+  onTasksDeleted(id: string, taskIds: string[]): Promise<unknown>
 }
 
 /** The data about a user's conversations that is available without opening a record. */
@@ -141,12 +144,16 @@ export class ConversationRecords {
     const { summaries, deleted } = await this.indexOf(userId)
     return this.queue.run(recordId(userId, id), async () => {
       let made: Conversation | undefined
+      let droppedTasks: string[] = []
       await this.records.change(recordId(userId, id), (stored) => {
-        made = deleted.has(id) ? undefined : make(conversationIn(stored))
+        const before = conversationIn(stored)
+        made = deleted.has(id) ? undefined : make(before)
+        droppedTasks = tasksDropped(before, made)
         return made && { ...stored, userId, conversation: made }
       })
       if (!made || deleted.has(id)) return undefined
       summaries.set(id, toConversationSummary(made))
+      if (droppedTasks.length > 0) void this.removeTasks(id, droppedTasks).catch(() => {}) // only takes room
       const conversation = made
       void this.listener.then(({ onStored }) => onStored(conversation))
       return conversation
@@ -181,7 +188,7 @@ export class ConversationRecords {
     const all = [...messages, ...parts.flatMap((part) => part.messages as ChatMessage[])]
     const taskIds = all.flatMap((message) => taskIdOf(message) ?? [])
     await (await this.listener).onDeleted(id, taskIds)
-    for (const taskId of taskIds) await this.store.collection('agent_tasks').delete(taskId)
+    await this.deleteTasks(taskIds)
     const checkpoints = this.store.collection('agent_checkpoints')
     const { items } = await checkpoints.findAll(ofConversation)
     for (const { id: key } of items) await checkpoints.delete(key)
@@ -189,6 +196,15 @@ export class ConversationRecords {
     await this.store.collection('draft_attachments').delete(recordId(userId, id))
     await this.records.delete(recordId(userId, id))
     ;(await this.indexOf(userId)).summaries.delete(id)
+  }
+
+  private async removeTasks(id: string, taskIds: string[]): Promise<void> {
+    await (await this.listener).onTasksDeleted(id, taskIds)
+    await this.deleteTasks(taskIds)
+  }
+
+  private async deleteTasks(taskIds: string[]): Promise<void> {
+    for (const taskId of taskIds) await this.store.collection('agent_tasks').delete(taskId)
   }
 
   private async stored(userId: string, id: string): Promise<Conversation | undefined> {
@@ -210,6 +226,13 @@ export class ConversationRecords {
       indexIn(indexes, record.id).deleted = new Set(idsIn(record))
     return indexes
   }
+}
+
+/** Returns the tasks whose messages a change has deleted because they had nothing to report. */
+function tasksDropped(before?: Conversation, after?: Conversation): string[] {
+  const { until, count } = after?.dropped ?? {}
+  if (!before || until === undefined || before.dropped?.count === count) return []
+  return before.messages.flatMap((message) => (isDropped(message, until) && taskIdOf(message)) || [])
 }
 
 function indexIn(indexes: Map<string, Index>, userId: string): Index {

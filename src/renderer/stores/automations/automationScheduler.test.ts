@@ -27,7 +27,8 @@ async function openPage({
   const runner: AutomationRunner = {
     follow,
     run: ({ name }, _, onBegun) => {
-      onBegun({ conversationId: `conv of ${name}`, taskId: `task of ${name}` })
+      const conversationId = `conv of ${name}`
+      onBegun({ conversationId, taskId: `task of ${name}`, homeId: conversationId })
       return new Promise((resolve) => runs.set(name, resolve))
     },
   }

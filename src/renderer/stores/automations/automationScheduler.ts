@@ -39,12 +39,15 @@ export interface RunPlace {
   taskId: string
 }
 
+/** `homeId` is the automation's own conversation. A run takes place elsewhere while that is busy. */
+type BegunRun = RunPlace & { homeId: string }
+
 /** Executes runs. The results are undefined for runs that were interrupted. */
 export interface AutomationRunner {
   run(
     automation: Automation,
     trigger: AutomationLog['trigger'],
-    onBegun: (place: RunPlace) => void,
+    onBegun: (run: BegunRun) => void,
   ): Promise<RunOutcome | undefined>
   /** Waits for the end of a run that was started before the page was loaded. */
   follow(taskId: string): Promise<RunOutcome | undefined>
@@ -275,9 +278,9 @@ export class AutomationScheduler {
       void this.logs.change((list) => [log, ...list].slice(0, MAX_LOGS))
       const isHandled = { missedAt: undefined, missedBecause: undefined, waitsSince: undefined }
       this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running', ...isHandled })
-      const running = runner.run(automation, trigger, (place) => {
+      const running = runner.run(automation, trigger, ({ homeId, ...place }) => {
         this.replaceLog(log.id, place)
-        this.update(id, { conversationId: place.conversationId })
+        this.update(id, { conversationId: homeId })
       })
       await this.settle(log, running)
     })

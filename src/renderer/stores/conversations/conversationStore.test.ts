@@ -41,7 +41,7 @@ afterEach(() => {
 /** Connects the test to real conversation records, which survive a restart. */
 function startProgram(): void {
   const records = new ConversationRecords(new RecordStore(folder))
-  void records.setListener({ onStored() {}, onDeleted: async () => {} })
+  void records.setListener({ onStored() {}, onTasksDeleted: async () => {}, onDeleted: async () => {} })
   const respondWith =
     <Args extends unknown[], Value>(run: (...args: Args) => Promise<Value>) =>
     async (...args: Args) => {

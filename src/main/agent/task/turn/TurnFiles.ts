@@ -73,6 +73,10 @@ export class TurnFiles {
     return new ConversationRecord(this.folderOf(conversationId), taskId)
   }
 
+  async delete(conversationId: string, taskIds: readonly string[]): Promise<void> {
+    await Promise.all(taskIds.map((taskId) => rm(this.fileOf(conversationId, taskId), { force: true })))
+  }
+
   async deleteAll(conversationId: string): Promise<void> {
     await rm(this.folderOf(conversationId), { recursive: true, force: true })
   }

@@ -43,19 +43,19 @@ async function openPage() {
     ...store,
     /** Starts another task in the conversation. */
     occupy: (conversationId: string) => createTask({ title: '', goal: '', modelId: '', conversationId }),
-    async run(fields: Partial<Automation> = {}) {
+    async run(fields: Partial<Automation> = {}, passes = 60_000) {
       const automation: Automation = {
         ...{ id: 'a', name: '日报', prompt: '写日报', type: 'cron', frequencyType: 'daily' },
         ...{ status: 'active', createdAt: 1, runCount: 0, workspace: '/shop' },
         ...fields,
       }
-      const place = { conversationId: '', taskId: '' }
+      const place = { conversationId: '', taskId: '', homeId: '' }
       const running = automationRunner.run(
         automation,
         'scheduled',
         (begun) => void Object.assign(place, begun),
       )
-      await vi.advanceTimersByTimeAsync(60_000)
+      await vi.advanceTimersByTimeAsync(passes)
       return { ...place, outcome: await running }
     },
   }
@@ -75,15 +75,51 @@ it('runs an automation repeatedly in one conversation, without the earlier runs 
     { conversationId: first.conversationId, workspacePath: '/shop', isUnattended: true, ...note },
   ])
 
-  page.occupy(first.conversationId)
+  page.changeConversation(first.conversationId, (one) => ({ ...one, workspacePath: '/elsewhere' }))
   const third = await page.run(first)
-  expect(third.conversationId).not.toBe(first.conversationId)
-  page.changeConversation(third.conversationId, (one) => ({ ...one, earlier: 98 }))
-  const fourth = await page.run(third)
-  expect(fourth.conversationId).not.toBe(third.conversationId)
-  page.changeConversation(fourth.conversationId, (one) => ({ ...one, workspacePath: '/elsewhere' }))
-  await page.run(fourth)
+  expect(third.homeId).not.toBe(first.conversationId)
   expect(requests.at(-1)?.context?.workspacePath).toBe('/shop')
+})
+
+it('waits for its conversation, and leaves it for one run only if that stays busy', async () => {
+  const page = await openPage()
+  const { cancelTask } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
+  const { conversationId } = await page.run()
+  const other = page.occupy(conversationId)
+  setTimeout(() => cancelTask(other), 300_000)
+  expect(await page.run({ conversationId }, 360_000)).toMatchObject({
+    conversationId,
+    homeId: conversationId,
+  })
+  page.occupy(conversationId)
+  const elsewhere = await page.run({ conversationId }, 660_000)
+  expect(elsewhere.homeId).toBe(conversationId)
+  expect(elsewhere.conversationId).not.toBe(conversationId)
+})
+
+it('tells each run what the user has written in the conversation', async () => {
+  const page = await openPage()
+  const { conversationId } = await page.run()
+  const wish = { id: 'u', role: 'user' as const, content: '以后别写南京路', timestamp: Date.now() }
+  page.changeConversation(conversationId, (one) => ({ ...one, messages: [...one.messages, wish] }))
+  for (let run = 0; run < 2; run++) await page.run({ conversationId })
+  const told = requests.map(({ context }) => context?.conversationContext?.split('：\n')[1])
+  expect(told).toEqual([undefined, '以后别写南京路', '以后别写南京路'])
+})
+
+it('keeps only the last ten runs that had nothing to report', async () => {
+  const page = await openPage()
+  const quiet = () => ({ success: true, data: { success: true, result: '正常。（无需通知）' } })
+  let conversationId = ''
+  for (let run = 0; run < 14; run++) {
+    if (run === 1) answers.delete('写日报')
+    else answers.set('写日报', quiet)
+    conversationId = (await page.run({ conversationId })).conversationId
+  }
+  const { messages, dropped } = page.conversationById(conversationId)!
+  const results = messages.filter(({ role }) => role === 'assistant').map(({ content }) => content)
+  expect(results).toEqual(['好了', ...Array.from({ length: 10 }, () => '正常。（无需通知）')])
+  expect([messages.length, dropped?.count]).toEqual([22, 6])
 })
 
 it('starts simultaneous runs in separate conversations', async () => {

@@ -1,9 +1,9 @@
-import { messageCountOf } from '../../../../../shared/conversation'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { localTime, type Automation } from '../../../../stores/automations/automation'
 import type { AutomationRunner, RunOutcome } from '../../../../stores/automations/automationScheduler'
 import {
   createConversation,
+  messagesOf,
   openConversation,
   sendingIn,
   useConversationStore,
@@ -14,10 +14,13 @@ import { wasInterrupted } from '../../../../stores/tasks/readTask'
 import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { chosenModel } from '../../../../services/models/chosenModel'
 import { runIn } from '../useRun'
+import { keepLastQuietRuns } from './quietRuns'
 import { runTask } from './runTask'
 
-/** The maximum length of an automation's conversation, which is about fifty runs. */
-const MAX_MESSAGES = 100
+/** How long a run waits until its conversation is free. */
+const MAX_WAIT_MS = 10 * 60_000
+/** How much of what the user has written in the conversation is told to each run. */
+const MAX_WORDS = 20_000
 
 /** Runs automations as if the user had sent their goal as a message. */
 export const automationRunner: AutomationRunner = {
@@ -25,17 +28,20 @@ export const automationRunner: AutomationRunner = {
     if (!chosenModel()) return { status: 'failed', output: '❌ 还没有连接模型' }
     const { name, prompt: goal, allowedCalls, allowedHosts } = automation
     const isUnattended = trigger === 'scheduled'
-    const conversationId = await conversationFor(automation)
+    const { conversationId, homeId } = await conversationFor(automation)
+    const words = await wordsIn(homeId, goal)
     const running = runTask(conversationId, {
       goal,
       userText: goal,
-      automation: { name, note: noteFor(automation), isUnattended, allowedCalls, allowedHosts },
+      automation: { name, note: noteFor(automation) + words, isUnattended, allowedCalls, allowedHosts },
     })
     const taskId = runIn(conversationId)?.id ?? ''
     const ended = endOf(taskId)
-    onBegun({ conversationId, taskId })
+    onBegun({ conversationId, taskId, homeId })
     await running
-    return outcomeOf(await ended)
+    const outcome = outcomeOf(await ended)
+    if (outcome?.isQuiet) await keepLastQuietRuns(conversationId, taskId)
+    return outcome
   },
 
   async follow(taskId) {
@@ -61,16 +67,37 @@ function noteFor({ name, frequencyType, onceDateTime }: Automation): string {
 }
 
 /**
- * Returns the automation's last conversation, or a new one if that is busy, too long or now used with another folder.
+ * Returns the automation's own conversation (`homeId`), and the one for this run. That is a new one while its own stays
+ * busy. If that was deleted or is now used with another folder, the new one takes its place.
  */
-async function conversationFor({ conversationId: id = '', name, workspace }: Automation): Promise<string> {
+async function conversationFor({ conversationId: id = '', name, workspace }: Automation) {
   const isThere = useConversationStore.getState().summaries?.some((summary) => summary.id === id)
-  const last = isThere ? await openConversation(id) : undefined
-  const isFree = !runIn(id) && !sendingIn.has(id)
-  const isInFolder = !workspace || last?.workspacePath === workspace
-  if (last && isFree && isInFolder && messageCountOf(last) < MAX_MESSAGES) return id
+  const own = isThere ? await openConversation(id) : undefined
+  const isHome = own !== undefined && (!workspace || own.workspacePath === workspace)
+  if (isHome && (await isFreeSoon(id))) return { conversationId: id, homeId: id }
   const workspaceName = workspace && fileNameOf(workspace)
-  return createConversation({ title: name, mode: 'craft', workspacePath: workspace, workspaceName })
+  const fields = { title: name, mode: 'craft', workspacePath: workspace, workspaceName }
+  const conversationId = createConversation(fields)
+  return { conversationId, homeId: isHome ? id : conversationId }
+}
+
+/** Waits until nothing else runs in a conversation, and returns whether that is so in time. */
+async function isFreeSoon(id: string): Promise<boolean> {
+  const isFree = () => !runIn(id) && !sendingIn.has(id)
+  const deadline = Date.now() + MAX_WAIT_MS
+  while (!isFree() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 1000))
+  return isFree()
+}
+
+/** Returns what the user has written in the automation's conversation, since it may be meant for all later runs. */
+async function wordsIn(conversationId: string, prompt: string): Promise<string> {
+  const words: string[] = []
+  for await (const messages of messagesOf(conversationId))
+    words.push(
+      ...messages.flatMap(({ role, content }) => (role === 'user' && content !== prompt ? content : [])),
+    )
+  if (words.length === 0) return ''
+  return `\n\n用户在这个自动化的对话里还说过下面的话，后说的优先。对以后也有效的要求，这次照做；只说当时的事，不用再做：\n${words.join('\n').slice(-MAX_WORDS)}`
 }
 
 /** Resolves with the ended task, or undefined if its conversation was deleted. */
