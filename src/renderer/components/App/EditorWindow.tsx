@@ -15,6 +15,7 @@ import { ErrorBoundary } from './ErrorBoundary'
 import { Loading } from './Loading'
 import { WorkspacePage } from './pages'
 import { useDialogs } from './useDialogs'
+import { useTaskNotifications } from './useTaskNotifications'
 
 /** This window has no other pages to open. */
 const stay = () => {}
@@ -29,6 +30,7 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
   useMenuState({ signedIn: true, view: 'editor', fullscreen: useFullscreen() })
   useEscapeSignal()
   useAutomationNotifications(stay)
+  useTaskNotifications(stay)
   usePageEvent('ai-chat:add', () => {
     if (!user) showToast('请先在主窗口登录，再添加到 AI 对话')
   })

@@ -18,6 +18,7 @@ import { lazyPart } from '../../lazyPart'
 import { ErrorBoundary } from './ErrorBoundary'
 import { Loading } from './Loading'
 import { useDialogs } from './useDialogs'
+import { useTaskNotifications } from './useTaskNotifications'
 import { pageEntries } from './pages'
 import type { ViewId, ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
@@ -60,6 +61,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   useEffect(() => () => void window.hostApi?.menu.updateState({ signedIn: false, view: 'chat' }), [])
   useNotifications()
   useAutomationNotifications(setView)
+  useTaskNotifications(setView)
   useMcpNews()
   useEscapeSignal()
 

@@ -21,6 +21,7 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
   const theme = useUiTheme()
   const fontScale = useSyncExternalStore(subscribeSettings, getUiFontScale)
   const isNotifying = useSetting('notifyEnabled') !== '0'
+  const isSounding = useSetting('soundEnabled') === '1'
   const [opensAtLogin, changeLoginItem] = useLoginItem(isShown)
 
   return (
@@ -29,8 +30,15 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
         <FormRow label="开机自启">
           <Switch isOn={opensAtLogin} onChange={changeLoginItem} />
         </FormRow>
-        <FormRow label="消息通知" id="setting-notify" hint="自动化运行后，用系统通知告诉你">
+        <FormRow
+          label="消息通知"
+          id="setting-notify"
+          hint="自动化运行后，或者窗口不在最前面时，任务结束了、有事要问你，用系统通知告诉你"
+        >
           <Switch isOn={isNotifying} onChange={(isOn) => setSetting('notifyEnabled', isOn ? '1' : '0')} />
+        </FormRow>
+        <FormRow label="声音提示" id="setting-sound" hint="有这些事时响一声">
+          <Switch isOn={isSounding} onChange={(isOn) => setSetting('soundEnabled', isOn ? '1' : '0')} />
         </FormRow>
       </Card>
       <Card title="智能体">

@@ -12,19 +12,37 @@ interface Notice {
 
 const shown = new Map<string, Notification>()
 
-/** Shows a system notification, or a toast if these aren't allowed. */
+/** Shows a system notification, or a toast if these aren't allowed. A sound is a setting of its own. */
 export function notify({ id, title, text, onOpen }: Notice): void {
+  if (getSetting('soundEnabled') === '1') playChime()
   if (getSetting('notifyEnabled') === '0') return
   const toast = () => showToast(`🔔 ${title}：${text}`)
   if (Notification.permission !== 'granted') return toast()
   shown.get(id)?.close()
-  const notice = new Notification(title, { body: text, requireInteraction: true })
+  const notice = new Notification(title, { body: text, requireInteraction: true, silent: true })
   shown.set(id, notice)
   notice.onerror = toast
   notice.onclick = () => {
     notice.close()
     window.focus()
     onOpen()
+  }
+}
+
+export const closeNotice = (id: string): void => shown.get(id)?.close()
+
+/** Plays two short notes. */
+function playChime(): void {
+  const audio = new AudioContext()
+  const [first, second] = [880, 1175]
+  for (const [at, frequency] of [first, second].entries()) {
+    const from = audio.currentTime + at * 0.12
+    const [note, volume] = [new OscillatorNode(audio, { frequency }), new GainNode(audio, { gain: 0 })]
+    volume.gain.setValueAtTime(0.15, from).exponentialRampToValueAtTime(0.001, from + 0.4)
+    note.connect(volume).connect(audio.destination)
+    note.start(from)
+    note.stop(from + 0.4)
+    note.onended = () => at > 0 && void audio.close()
   }
 }
 
