@@ -61,7 +61,7 @@ test('the old answer is restored when regenerating fails, or on request', async 
   expect(await said()).toEqual(['换一问'])
 })
 
-test('removing messages undoes their file changes, and they stay removed after a reload', async () => {
+test('removing messages undoes their file changes, and both can be restored after a reload', async () => {
   const [old, fresh] = [join(folder, 'old.txt'), join(folder, 'fresh.txt')]
   writeFileSync(old, '旧\n')
   const write = (path: string, content: string) => ({ name: 'file-write', args: { path, content } })
@@ -88,6 +88,10 @@ test('removing messages undoes their file changes, and they stay removed after a
   await page.waitForSelector('.sidebar ::-p-text(第一步)')
   await page.waitForSelector('.composer')
   expect(await said()).toEqual([])
+  await page.locator('.row-withdrawn button').click()
+  await page.locator('dialog ::-p-text(恢复消息和文件)').click()
+  await shown('第二步好了。')
+  expect([old, fresh].map((path) => readFileSync(path, 'utf8'))).toEqual(['更新\n', '多\n'])
 })
 
 test('a question is sent with all earlier messages, including those that were not loaded', async () => {

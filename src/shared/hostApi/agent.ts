@@ -53,6 +53,8 @@ export interface AgentApi {
   ): Promise<OperationResult>
   /** Undoes several changes together. With `mayReplace`, also where the same place was changed again later. */
   undoChanges(changes: { filePath: string; backupId: string }[], mayReplace?: boolean): Promise<UndoAnswer>
+  /** Makes undone changes again. The answer's `undone` has those that could be made. */
+  redoChanges(backupIds: string[]): Promise<UndoAnswer>
   /** Frees disk space at once: what these changes have deleted can no longer be restored. */
   releaseChanges(backupIds: string[]): Promise<OperationResult>
   /** Returns what a task has changed in a file between two changes, or null when that is no longer known. */

@@ -8,6 +8,7 @@ import { userDataFolder } from '../../base/program/appFolders'
 import { withTimeout } from '../../base/processes/withTimeout'
 import { getBackupService } from '../../workspace/history/FileBackupService'
 import { undoBesideGit } from '../../workspace/history/undoBesideGit'
+import type { UndoOutcome } from '../../workspace/history/undoChanges'
 import { shownDiff, sendTrackedChanges } from '../calls/page/fileChange'
 import { answerApproval, openApprovals } from '../task/questions/approvals'
 import {
@@ -107,6 +108,7 @@ export function registerAgentOperations(
         : failure('未找到待响应的用户提示或待决决策'),
 
     undoChanges,
+    redoChanges: (backupIds) => getBackupService().redo(backupIds).then(undoAnswer, failure),
     releaseChanges: (backupIds) =>
       services.releaseChanges(backupIds).then(() => ({ success: true as const }), failure),
 
@@ -156,17 +158,18 @@ async function undoChanges(
       changes.map(({ filePath }) => filePath),
       () => getBackupService().undo(changes, mayReplace),
     )
-    return {
-      success: true,
-      undone: undone.undone.map(({ id }) => id),
-      left: undone.left.map(({ id, ...reason }) => ({ backupId: id, ...reason })),
-      ...(undone.kept && { kept: undone.kept }),
-      ...(commit && { commit }),
-    }
+    return { ...undoAnswer(undone), ...(commit && { commit }) }
   } catch (error) {
     return failure(error)
   }
 }
+
+const undoAnswer = ({ undone, left, kept }: UndoOutcome) => ({
+  success: true as const,
+  undone: undone.map(({ id }) => id),
+  left: left.map(({ id, ...reason }) => ({ backupId: id, ...reason })),
+  ...(kept && { kept }),
+})
 
 function approvalAnswer(found: boolean): OperationResult {
   return found ? { success: true } : failure('未找到待审批的工具调用')

@@ -46,8 +46,11 @@ export interface Change {
   isSide?: true
 }
 
-/** A task's change of a file that the user has undone. `time` is the time of the undo. */
-export type UndoneChange = Pick<Change, 'path' | 'taskId' | 'time'>
+/**
+ * A task's change of a file that the user has undone. `time` is the time of the undo. `change` allows to make it again;
+ * earlier versions haven't stored it.
+ */
+export type UndoneChange = Pick<Change, 'path' | 'taskId' | 'time'> & { change?: Change }
 
 type Line = { change: Change } | { after: [id: string, after: Version | null] } | { gone: string[] }
 
@@ -129,21 +132,46 @@ export class ChangeLog {
   /** Remembers which changes of tasks the user has undone, so that the model can be told. */
   async addUndone(changes: readonly Change[]): Promise<void> {
     const time = Date.now()
-    const undone = changes.flatMap(({ path, taskId }) => (taskId ? [{ path, taskId, time }] : []))
+    const undone = changes.flatMap((change) => {
+      const { path, taskId } = change
+      return taskId ? [{ path, taskId, time, change }] : []
+    })
     if (undone.length === 0) return
     this.undoneChanges.push(...undone)
     await this.write('undone', undone)
   }
 
+  /** Returns undone changes, oldest first, with those that were undone along with them. */
+  undoneOf(ids: readonly string[]): Change[] {
+    const changes = this.undoneChanges.flatMap(({ change }) => change ?? [])
+    const wanted = new Set(ids)
+    const commands = new Set(changes.flatMap(({ id, command }) => (wanted.has(id) && command) || []))
+    return changes
+      .filter(({ id, isSide, command = '' }) => wanted.has(id) || (isSide && commands.has(command)))
+      .toSorted((a, b) => a.time - b.time)
+  }
+
+  /** Adds changes again that had been undone. */
+  async addAgain(changes: readonly Change[]): Promise<void> {
+    if (changes.length === 0) return
+    const back = changes.map(({ id }) => id)
+    await this.add(changes)
+    this.removeUndone(back)
+    await this.write('undone', [{ back }])
+  }
+
   undoneSince(time: number): UndoneChange[] {
-    return this.undoneChanges.filter((change) => change.time > time)
+    return this.undoneChanges.filter((undone) => undone.time > time && !undone.change?.isSide)
   }
 
   /** Returns the names of all copies that an undo needs. */
   copies(): string[] {
-    return [...this.byId.values()].flatMap(({ before, after }) =>
-      [before?.copy, after?.copy].filter((copy) => copy !== undefined),
-    )
+    const undone = this.undoneChanges.flatMap(({ change }) => change ?? [])
+    const copies = [...this.byId.values(), ...undone].flatMap(({ before, after }) => [
+      before?.copy,
+      after?.copy,
+    ])
+    return [...new Set(copies)].filter((copy) => copy !== undefined)
   }
 
   copyPath(name: string): string {
@@ -202,7 +230,13 @@ export class ChangeLog {
   private async read(): Promise<void> {
     await mkdir(copiesIn(this.place), { recursive: true, mode: 0o700 })
     for (const line of await this.linesOf('log')) this.apply(line as Line)
-    this.undoneChanges = (await this.linesOf('undone')) as UndoneChange[]
+    for (const line of (await this.linesOf('undone')) as UndoneLine[])
+      if ('back' in line) this.removeUndone(line.back)
+      else this.undoneChanges.push(line)
+  }
+
+  private removeUndone(ids: readonly string[]): void {
+    this.undoneChanges = this.undoneChanges.filter(({ change }) => !change || !ids.includes(change.id))
   }
 
   private async linesOf(file: File): Promise<object[]> {
@@ -242,7 +276,7 @@ export class ChangeLog {
     }
   }
 
-  private write(file: File, lines: (Line | UndoneChange)[]): Promise<void> {
+  private write(file: File, lines: (Line | UndoneLine)[]): Promise<void> {
     const text = inLines(lines)
     // Begin with a line break, since a crash or a full disk may have left an incomplete line.
     return this.writes.run(file, () => appendFile(join(this.place, file), `\n${text}`, { mode: 0o600 }))
@@ -258,6 +292,8 @@ export class ChangeLog {
 }
 
 type File = 'log' | 'undone'
+/** `back` has the ids of changes that were made again. */
+type UndoneLine = UndoneChange | { back: string[] }
 
 const inLines = (lines: object[]): string => lines.map((line) => `${JSON.stringify(line)}\n`).join('')
 

@@ -13,7 +13,7 @@ import type { Kept } from '../snapshots/snapshot'
 import { adoptFormerBackups } from './adoptFormerBackups'
 import { type Change, ChangeLog, type UndoneChange, type Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
-import { undoChanges, type UndoOutcome } from './undoChanges'
+import { redoChanges, undoChanges, type UndoOutcome } from './undoChanges'
 
 /** All saves of the user within this time count as one change. */
 const USER_CHANGE_MS = 600_000
@@ -226,9 +226,24 @@ export class FileBackupService {
     const ids = changes.map(({ backupId }) => backupId)
     const outcome = await undoChanges(this.log, ids, mayReplace)
     await this.log
-      .addUndone(outcome.undone)
+      .addUndone([...outcome.undone, ...outcome.sides])
       .catch((error: unknown) => console.warn('[History] 记录撤销失败:', error)) // the files are already restored
     return outcome
+  }
+
+  /** Makes changes again that the user has undone. They can then be undone again. */
+  async redo(ids: readonly string[]): Promise<UndoOutcome> {
+    await this.log.open()
+    const changes = this.log.undoneOf(ids)
+    const folders = new Map<string, Change>()
+    for (const { path, taskId } of changes)
+      for (const folder of await this.newFolders(path, taskId)) folders.set(folder.path, folder)
+    const outcome = await redoChanges(this.log, changes)
+    await this.log.addAgain(outcome.undone)
+    await this.log.add([...folders.values()])
+    const isSettled = (id: string) => [...outcome.undone, ...outcome.left].some((change) => change.id === id)
+    const unknown = ids.filter((id) => !isSettled(id)).map((id) => ({ id, error: '已经没有可恢复的记录' }))
+    return { ...outcome, left: [...outcome.left, ...unknown] }
   }
 
   /** Returns the changes by tasks that the user has undone after this time. */

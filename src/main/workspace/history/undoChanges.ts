@@ -27,6 +27,8 @@ import { asidePath, type LeftChange, type Planned, UndoPlan } from './UndoPlan'
 export interface UndoOutcome {
   /** The changes that were reverted. */
   undone: Change[]
+  /** Changes of folders and modification times that were reverted along with them. */
+  sides: Change[]
   left: LeftChange[]
   /** The file or folder that contains everything the undo has replaced or removed. */
   kept?: string
@@ -43,6 +45,54 @@ export async function undoChanges(
 ): Promise<UndoOutcome> {
   await log.open()
   const changes = ids.flatMap((id) => log.get(id) ?? [])
+  // Another undo may revert some of them meanwhile.
+  const outcome = await revert(log, changes, { mayReplace, isOpen: ({ id }) => log.get(id) !== undefined })
+  const unknown = ids.filter((id) => !changes.some((change) => change.id === id))
+  const left = [...outcome.left, ...unknown.map((id) => ({ id, error: '已经没有可撤销的记录' }))]
+  return { ...outcome, left }
+}
+
+/**
+ * Makes undone changes again, by reverting the opposite of each. What others have changed since stays, unless it is in
+ * the same lines.
+ */
+export async function redoChanges(log: ChangeLog, changes: readonly Change[]): Promise<UndoOutcome> {
+  const known = changes.filter(({ after }) => after !== undefined)
+  const opposites = known.map((change) => oppositeOf(change, known))
+  const outcome = await revert(log, opposites, { mayReplace: true })
+  const redone = new Set(outcome.undone.map(({ id }) => id))
+  return { ...outcome, undone: known.filter(({ id }) => redone.has(id)) }
+}
+
+function oppositeOf(change: Change, all: readonly Change[]): Change {
+  const { path, time, before, after = null, movedFrom, former } = change
+  // The newest change is reverted first, so the oldest one has to look like it.
+  const opposite = { ...change, taskId: '', time: -time }
+  if (movedFrom === undefined) return { ...opposite, before: after, after: before }
+  // The command may have put something else in the place of the moved file.
+  const instead = all.find((each) => each.command === change.command && each.path === movedFrom)
+  const there = { mode: after?.mode ?? 0, modified: after?.modified ?? 0 }
+  const here = after && { ...after, ...former }
+  return {
+    ...opposite,
+    path: movedFrom,
+    movedFrom: path,
+    before: instead?.after ?? null,
+    after: here,
+    former: there,
+  }
+}
+
+interface RevertOptions {
+  mayReplace: boolean
+  isOpen?(change: Change): boolean
+}
+
+async function revert(
+  log: ChangeLog,
+  changes: readonly Change[],
+  { mayReplace, isOpen = () => true }: RevertOptions,
+): Promise<UndoOutcome> {
   const paths = changes.flatMap(({ path, movedFrom }) =>
     movedFrom === undefined ? [path] : [path, movedFrom],
   )
@@ -51,17 +101,14 @@ export async function undoChanges(
     const closeFolders = await openFolders(paths)
     let undo: Undo
     try {
-      // Another undo may have reverted some of them meanwhile.
-      for (const command of newestFirst(changes.filter(({ id }) => log.get(id)))) await plan.add(command)
+      for (const command of newestFirst(changes.filter(isOpen))) await plan.add(command)
       undo = new Undo(log, plan)
       await undo.changeFiles()
     } finally {
       await closeFolders()
     }
-    const { undone, kept } = await undo.finish()
-    const unknown = ids.filter((id) => !changes.some((change) => change.id === id))
-    const left = [...plan.left, ...unknown.map((id) => ({ id, error: '已经没有可撤销的记录' }))]
-    return { undone, left, ...(kept && { kept }) }
+    const { undone, sides, kept } = await undo.finish()
+    return { undone, sides, left: plan.left, ...(kept && { kept }) }
   })
 }
 
@@ -122,12 +169,13 @@ class Undo {
   }
 
   /** Updates the log and then restores the folders. Returns the reverted changes and where replaced files are kept. */
-  async finish(): Promise<Pick<UndoOutcome, 'undone' | 'kept'>> {
+  async finish(): Promise<Pick<UndoOutcome, 'undone' | 'sides' | 'kept'>> {
     const failed = new Set(this.plan.left.map(({ id }) => id))
     const undone = this.plannedChanges().filter(({ id }) => !failed.has(id))
     await this.log.drop(undone)
-    await this.log.drop(await this.restoreFolders(undone))
-    return { undone, kept: this.keptFiles.length === 1 ? this.keptFiles[0] : this.keptFolder }
+    const sides = await this.restoreFolders(undone)
+    await this.log.drop(sides)
+    return { undone, sides, kept: this.keptFiles.length === 1 ? this.keptFiles[0] : this.keptFolder }
   }
 
   private plannedChanges(): Change[] {

@@ -48,7 +48,7 @@ it('an answer and its replacement can be swapped repeatedly', async () => {
     await restoreWithdrawn('c', parts()[0]!)
     expect(said()).toEqual(['u1', 'a1', 'u2', wanted])
   }
-  await restoreWithdrawn('c', parts()[0]!, true)
+  await restoreWithdrawn('c', parts()[0]!, { isWorthless: true })
   expect(parts()).toEqual([])
 })
 

@@ -13,6 +13,13 @@ import { changeConversation, conversationById, readEarlier } from './conversatio
 
 const COLLECTION = 'withdrawn_messages'
 
+/** A file change that was undone when messages were withdrawn. */
+export interface UndoneFile {
+  taskId: string
+  path: string
+  backupId: string
+}
+
 /**
  * Withdraws a message and all after it, and inserts others in their place. Returns what can be restored;
  * undefined if the conversation has changed meanwhile.
@@ -21,21 +28,39 @@ export async function withdraw(
   conversationId: string,
   messageId: string,
   instead: ChatMessage[] = [],
+  undone: UndoneFile[] = [],
 ): Promise<WithdrawnPart | undefined> {
   const isFirst = conversationById(conversationId)?.messages[0]?.id === messageId
   if (isFirst) await readEarlier(conversationId) // the position is stored as the id of the previous message
   const placeIn = ({ messages }: ConversationPart) => messages.findIndex(({ id }) => id === messageId)
-  return replace(conversationId, { placeIn, instead })
+  return replace(conversationId, { placeIn, instead, undone })
 }
 
-/**
- * Restores withdrawn messages and returns them. The messages in their place are withdrawn; they can be
- * restored later unless `isWorthless` is set.
- */
+/** Returns the file changes that were undone together with the withdrawal. */
+export async function undoneWith(part: WithdrawnPart): Promise<UndoneFile[]> {
+  const record = await hostApi.database.findById(COLLECTION, part.id)
+  return (record?.undone ?? []) as UndoneFile[]
+}
+
+/** Returns the messages that are now in the place of withdrawn ones. */
+export function messagesInstead(conversationId: string, { after }: WithdrawnPart): ChatMessage[] {
+  const { messages = [] } = conversationById(conversationId) ?? {}
+  const at = placeAfter(messages, after)
+  return at < 0 ? [] : messages.slice(at)
+}
+
+interface Restoration {
+  /** The messages in their place can't be restored later. */
+  isWorthless?: boolean
+  /** The file changes of the messages in their place that have been undone. */
+  undone?: UndoneFile[]
+}
+
+/** Restores withdrawn messages and returns them. The messages in their place are withdrawn. */
 export async function restoreWithdrawn(
   conversationId: string,
   part: WithdrawnPart,
-  isWorthless = false,
+  { isWorthless, undone }: Restoration = {},
 ): Promise<ChatMessage[]> {
   const record = await hostApi.database.findById(COLLECTION, part.id)
   if (!record) throw new Error('这些消息已经不在了')
@@ -49,7 +74,7 @@ export async function restoreWithdrawn(
       ? placeAfter(conversation.messages, part.after)
       : -1
   const checkpoints = (record.checkpoints ?? []) as StoredCheckpoint[]
-  const replacement = { placeIn, instead, returning: part, isWorthless, checkpoints }
+  const replacement = { placeIn, instead, returning: part, isWorthless, checkpoints, undone }
   return (await replace(conversationId, replacement)) ? instead : []
 }
 
@@ -62,6 +87,7 @@ interface Replacement {
   instead: ChatMessage[]
   returning?: WithdrawnPart
   isWorthless?: boolean
+  undone?: UndoneFile[]
   /** From which the tasks that come back can go on. */
   checkpoints?: StoredCheckpoint[]
 }
@@ -69,7 +95,7 @@ interface Replacement {
 /** Replaces messages. They are stored separately first, so that a crash doesn't lose them. */
 async function replace(
   conversationId: string,
-  { placeIn, instead, returning, isWorthless, checkpoints = [] }: Replacement,
+  { placeIn, instead, returning, isWorthless, checkpoints = [], undone = [] }: Replacement,
 ): Promise<WithdrawnPart | undefined> {
   const before = conversationById(conversationId)
   const at = before ? placeIn(before) : -1
@@ -87,7 +113,11 @@ async function replace(
   if (messages.length > 0)
     await hostApi.database.create(
       COLLECTION,
-      { id: part.id, conversationId, messages, ...(gone.length > 0 && { checkpoints: gone }) },
+      {
+        ...{ id: part.id, conversationId, messages },
+        ...(gone.length > 0 && { checkpoints: gone }),
+        ...(undone.length > 0 && { undone }),
+      },
       [],
     )
   const now = conversationById(conversationId)

@@ -196,6 +196,14 @@ export const resolveFileChange = (task: AgentTask, ...changes: readonly TaskFile
     ),
   })
 
+/** Marks changes that were undone and have been made again. */
+export const reopenFileChanges = (task: AgentTask, backupIds: ReadonlySet<string>): AgentTask =>
+  withNewShape(task, {
+    fileChanges: task.fileChanges?.map((each) =>
+      backupIds.has(each.backupId) ? { ...each, resolved: false } : each,
+    ),
+  })
+
 const withNewShape = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
   ...task,
   ...fields,

@@ -1,7 +1,8 @@
 import { failure } from '../../../../../shared/result'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
-import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { reopenFileChanges, resolveFileChange, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import type { UndoneFile } from '../../../../stores/conversations/withdrawnParts'
 
 export interface OpenChange {
   taskId: string
@@ -9,6 +10,7 @@ export interface OpenChange {
 }
 
 export interface UndoOutcome {
+  undone: UndoneFile[]
   /** Files that could not be undone. */
   left: { path: string; error: string; changedSince?: true }[]
   /** Where replaced or removed content was saved. */
@@ -21,7 +23,8 @@ export interface UndoOutcome {
 export async function undoChanges(changes: readonly OpenChange[], mayReplace = false): Promise<UndoOutcome> {
   const wanted = changes.map(({ change: { filePath, backupId } }) => ({ filePath, backupId }))
   const answer = await hostApi.agent.undoChanges(wanted, mayReplace).catch(failure)
-  if (!answer.success) return { left: wanted.map(({ filePath: path }) => ({ path, error: answer.error })) }
+  if (!answer.success)
+    return { undone: [], left: wanted.map(({ filePath: path }) => ({ path, error: answer.error })) }
   const undone = new Set(answer.undone)
   for (const taskId of new Set(changes.map(({ taskId }) => taskId))) {
     const own = changes.filter((each) => each.taskId === taskId && undone.has(each.change.backupId))
@@ -34,7 +37,24 @@ export async function undoChanges(changes: readonly OpenChange[], mayReplace = f
     const reason = reasons.get(backupId)
     return reason ? { path, ...reason } : []
   })
-  return { left, kept: answer.kept, commit: answer.commit }
+  const files = changes.flatMap(({ taskId, change: { filePath: path, backupId } }) =>
+    undone.has(backupId) ? { taskId, path, backupId } : [],
+  )
+  return { undone: files, left, kept: answer.kept, commit: answer.commit }
+}
+
+/** Makes undone changes again, and marks them in their tasks. Returns a message about those that could not be made. */
+export async function redoChanges(changes: readonly UndoneFile[]): Promise<string | undefined> {
+  const answer = await hostApi.agent.redoChanges(changes.map(({ backupId }) => backupId)).catch(failure)
+  if (!answer.success) return answer.error
+  const redone = new Set(answer.undone)
+  const taskIds = [...new Set(changes.map(({ taskId }) => taskId))]
+  const { loadTasks, changeTask } = useTaskStore.getState()
+  await loadTasks(taskIds)
+  for (const taskId of taskIds) changeTask(taskId, (task) => reopenFileChanges(task, redone))
+  const left = changes.filter(({ backupId }) => !redone.has(backupId))
+  const reason = answer.left[0]?.error
+  return left.length > 0 ? `没能恢复 ${namesOf(left)}：${reason}` : undefined
 }
 
 const MAX_NAMES = 3
@@ -43,7 +63,12 @@ const MAX_NAMES = 3
 export function problemOf({ left }: UndoOutcome): string | undefined {
   const [first] = left
   if (!first) return undefined
-  const paths = [...new Set(left.map(({ path }) => path))]
+  return `没能撤销 ${namesOf(left)}：${first.error}`
+}
+
+/** Returns the names of the first files, and the number of all. */
+export function namesOf(files: readonly { path: string }[]): string {
+  const paths = [...new Set(files.map(({ path }) => path))]
   const more = paths.length > MAX_NAMES ? ` 等 ${paths.length} 个文件` : ''
-  return `没能撤销 ${paths.slice(0, MAX_NAMES).map(fileNameOf).join('、')}${more}：${first.error}`
+  return `${paths.slice(0, MAX_NAMES).map(fileNameOf).join('、')}${more}`
 }

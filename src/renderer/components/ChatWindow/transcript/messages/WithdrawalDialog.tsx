@@ -58,7 +58,7 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
     if (useWithdrawal.getState().withdrawal !== withdrawal) return // the user has cancelled meanwhile
     const problem = problemOf(outcome)
     if (problem) return showToast(problem)
-    await applyRevert(withdrawal, outcome.kept)
+    await applyRevert(withdrawal, outcome.undone)
     if (outcome.kept) showToast(`文件已恢复，撤下的内容存在 ${outcome.kept}`)
   }
   const hasFiles = files.length > 0

@@ -1,9 +1,9 @@
 import type { WithdrawnPart } from '../../../../../shared/conversation'
 import { messageOf } from '../../../../../shared/result'
-import { restoreWithdrawn } from '../../../../stores/conversations/withdrawnParts'
 import { Button } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
 import { isIdle } from '../../sending/canAskModel'
+import { askForFiles, restoreMessages } from './actions/restoreMessages'
 import { removeFromComposer } from './actions/revertToMessage'
 import { useChatStore } from '../../state/chatStore'
 import { dayAndTime } from '../../runs/dayAndTime'
@@ -15,7 +15,9 @@ export function Withdrawn({ part }: { part: WithdrawnPart }) {
     const { activeId } = useChatStore.getState()
     if (!isIdle(activeId)) return
     try {
-      const [first] = await restoreWithdrawn(activeId, part)
+      const withFiles = await askForFiles(activeId, part)
+      if (withFiles === null || !isIdle(activeId)) return
+      const [first] = await restoreMessages(activeId, part, { withFiles })
       if (first) removeFromComposer(activeId, first)
     } catch (error) {
       showToast(`没有恢复：${messageOf(error)}`)

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { taskIdOf, type ChatMessage, type WithdrawnPart } from '../../../../../../shared/conversation'
 import { messageOf } from '../../../../../../shared/result'
 import { conversationById } from '../../../../../stores/conversations/conversationStore'
-import { withdraw } from '../../../../../stores/conversations/withdrawnParts'
+import { withdraw, type UndoneFile } from '../../../../../stores/conversations/withdrawnParts'
 import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { showToast } from '../../../../controls/overlays/Toast'
@@ -17,8 +17,8 @@ export interface Withdrawal {
   reason: 'withdraw' | 'edit' | 'regenerate'
   /** Messages that replace the removed ones. */
   instead?: ChatMessage[]
-  /** Called after the removal. `kept` is the path where the content of undone files was saved. */
-  finish?(gone: WithdrawnPart, kept?: string): void
+  /** Called after the removal. */
+  finish?(gone: WithdrawnPart): void
 }
 
 /** The removal for which the dialog asks the user for confirmation. */
@@ -31,12 +31,12 @@ export function withdrawMessages(withdrawal: Withdrawal): void {
   else void applyRevert(withdrawal)
 }
 
-export async function applyRevert(withdrawal: Withdrawal, kept?: string): Promise<void> {
+export async function applyRevert(withdrawal: Withdrawal, undone?: UndoneFile[]): Promise<void> {
   const { conversationId, messageId, instead, finish } = withdrawal
   useWithdrawal.setState({}, true)
   try {
-    const gone = await withdraw(conversationId, messageId, instead)
-    if (gone) finish?.(gone, kept)
+    const gone = await withdraw(conversationId, messageId, instead, undone)
+    if (gone) finish?.(gone)
   } catch (error) {
     showToast(`没有撤回，因为存不下来：${messageOf(error)}`)
   }
