@@ -72,19 +72,30 @@ test.each<[string, object, number, string[]]>([
   ['登录不用了，其余的开始做', { plan: [1, '3'], begin: true }, 1, ['首页', '支付']],
   ['先做最后一条', { plan: [3, 1, 2], begin: false }, 2, ['支付', '首页', '登录']],
   ['再加一个博客', { plan: [1, 2, 3, { title: '博客' }], begin: false }, 2, ['首页', '登录', '支付', '博客']],
+  ['2和3换一下', { plan: [1, 3, 2] }, 2, ['首页', '支付', '登录']],
+  [
+    '行，登录用微信就好',
+    { plan: [1, { number: 2, title: '微信登录' }, 3], begin: true },
+    1,
+    ['首页', '微信登录', '支付'],
+  ],
+  ['太复杂了，先弄个最简单的', { plan: [{ title: '单页' }] }, 2, ['单页']],
+  ['ok', { begin: true }, 1, ['首页', '登录', '支付']],
   ['算了，不做了', { plan: [], begin: false }, 1, []],
 ])('“%s” is understood with the plan', async (said, reply, questions, expected) => {
   const { asked, agreed, remarks } = await approve(shop, [said], [reply])
   expect(asked).toHaveLength(questions)
   expect(titles(agreed)).toEqual(expected)
   expect(remarks).toEqual([{ said, context: '当时的计划：\n1. 首页\n2. 登录\n3. 支付' }])
-  for (const kept of agreed)
-    if (kept.title !== '博客')
-      expect(kept.steps).toEqual(shop.find(({ title }) => title === kept.title)?.steps)
+  for (const { title, steps } of agreed) {
+    const before = shop.find((each) => each.title === title)
+    if (before) expect(steps).toEqual(before.steps)
+  }
 })
 
 test('a requirement only depends on those that come before it in the changed plan', async () => {
-  const { agreed } = await approve(shop, ['先做支付，再做首页'], [{ plan: [1, 3, 2], begin: true }])
+  const plan = [1, { number: 3, title: '微信支付' }, 2]
+  const { agreed } = await approve(shop, ['先做支付，只要微信，再做登录'], [{ plan, begin: true }])
   expect(agreed.map(({ dependencies }) => dependencies)).toEqual([[], [0], [0]])
 })
 

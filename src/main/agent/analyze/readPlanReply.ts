@@ -27,28 +27,44 @@ export function readPlanReply(reply: string, requirements: Requirement[]): PlanR
   }
 }
 
-/** Applies the list of a reply, in which a number stands for an unchanged part of the plan. */
-function changedPlan(requirements: Requirement[], entries: unknown[]): Requirement[] {
-  const steps = shownSteps(requirements)
-  const count = steps.length || requirements.length
-  if (entries.length === 0) return []
-  if (entries.length === count && entries.every((entry, at) => numberOf(entry) === at)) return requirements
-  if (steps.length > 0)
-    return requirements.map((only) => ({
-      ...only,
-      steps: entries.flatMap((entry) => steps[numberOf(entry)] ?? readChanged.step(entry)),
-    }))
-  const parts = entries.flatMap((entry) => {
-    const at = numberOf(entry)
-    const found = requirements[at] ?? readChanged.requirement(entry)
-    return found ? { at, requirement: found } : []
-  })
-  const order = parts.map(({ at }) => at)
-  return parts.map(({ requirement }, at) => inOrder(requirement, order.slice(0, at)))
+/** A part of the plan that the user wants. */
+interface Part {
+  /** Its position in the former plan, if it was there. */
+  at: number
+  /** The new text of a part that was changed or added. */
+  change?: unknown
 }
 
-/** Returns the position of an unchanged part in the former plan, or -1 for a new or changed one. */
-const numberOf = (entry: unknown): number => (/^\d+$/.test(String(entry)) ? Number(entry) - 1 : -1)
+/** Unchanged parts are given by their numbers. Those that were changed still have theirs. */
+function readPart(entry: unknown): Part {
+  if (/^\d+$/.test(String(entry))) return { at: Number(entry) - 1 }
+  return { at: isRecord(entry) ? Number(entry.number) - 1 : -1, change: entry }
+}
+
+function changedPlan(requirements: Requirement[], entries: unknown[]): Requirement[] {
+  const parts = entries.map(readPart)
+  const steps = shownSteps(requirements)
+  const count = steps.length || requirements.length
+  const isSame = parts.length === count && parts.every(({ at, change }, index) => at === index && !change)
+  if (isSame) return requirements
+  if (steps.length > 0 && parts.length > 0) {
+    const changed = parts.flatMap(({ at, change }) => (change ? readChanged.step(change) : (steps[at] ?? [])))
+    return requirements.map((only) => ({ ...only, steps: changed }))
+  }
+  const found = parts.flatMap(({ at, change }) => {
+    const kept = requirements[at]
+    const requirement = change ? withChange(kept, readChanged.requirement(change)) : kept
+    return requirement ? { at, requirement } : []
+  })
+  const order = found.map(({ at }) => at)
+  return found.map(({ requirement }, at) => inOrder(requirement, order.slice(0, at)))
+}
+
+function withChange(kept?: Requirement, change?: Requirement): Requirement | undefined {
+  if (!kept || !change) return change
+  const { priority, dependencies } = kept
+  return { ...change, priority, dependencies }
+}
 
 /** Returns a requirement at its new place. `before` are the former positions of those that now come before it. */
 export const inOrder = (requirement: Requirement, before: number[]): Requirement => ({

@@ -16,5 +16,5 @@ ${plan}
 弄清他的意思，只输出 JSON：
 {"answer": "", "plan": [1, 2], "begin": false}
 - answer：他问了什么，在这里回答；没有问就写 ""。
-- plan：按先后列出他现在要做的全部内容。没有变的只写上面的序号；改过的和新增的写成对象，像 ${hasSteps ? '{"action": "…", "verification": "…"}' : '{"title": "…", "description": "…", "steps": […]}'}。他没有要改什么，就原样列出全部序号；他什么都不想做了，写 []。
+- plan：按先后列出他现在要做的全部内容。没有变的只写上面的序号；改过的写成对象，像 {"number": 2, ${hasSteps ? '"action": "…", "verification": "…"' : '"title": "…", "description": "…", "steps": […]'}}；新增的也一样，但没有 number。他没有要改什么，就原样列出全部序号；他什么都不想做了，写 []。
 - begin：他同意现在就开始，写 true；只是提问，或只提了改动，写 false。`
