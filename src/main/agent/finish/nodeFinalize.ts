@@ -4,7 +4,7 @@ import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
 import type { AgentNode } from '../task/nodes'
-import type { AgentState } from '../task/state/AgentState'
+import { type AgentState, hasSuccessor } from '../task/state/AgentState'
 import { callsOfTurn, judgedCalls } from '../task/state/callsOfTurn'
 import { answerOfTurn } from '../task/state/dialog'
 import { briefFailure, hasPassed } from '../verify/gates/gateReport'
@@ -25,7 +25,7 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const latest = callsOfTurn(state)
   const { files, hasChanged, hasChangedNothing } = await summarizeChanges(latest)
   const ending = await endingOf(state, latest, hasChanged)
-  if (ending.kind === 'done' && !state.hasSuccessor) await autoCommitVerifiedChanges(state, stream)
+  if (ending.kind === 'done' && !hasSuccessor(state)) await autoCommitVerifiedChanges(state, stream)
   const { toolExecutions, tokenUsage } = state
   for (const path of missingFiles(toolExecutions))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
@@ -33,7 +33,7 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const result = buildFinalResultText(state, ending)
   currentTask()?.signal.throwIfAborted()
 
-  const verdict = describeEnding(ending, state.hasSuccessor)
+  const verdict = describeEnding(ending, hasSuccessor(state))
   if (verdict) stream.emitOperation(verdict)
   stream.emitStatus(hasSucceeded(ending) ? 'completed' : 'error')
   const answer = answerOfTurn(state)

@@ -24,6 +24,7 @@ const table: [keyof typeof routes, Partial<AgentState>, Next][] = [
   ['completion_check', { mustRepair: false }, 'finalize'],
   ['completion_check', { mustRepair: true }, 'execute'],
   ['finalize', {}, 'reflect'],
+  ['finalize', { rolesAfter: ['test-engineer'] }, 'end'],
 ]
 
 test.each(table)('after %s, %o goes to %s', (from, state, next) => {

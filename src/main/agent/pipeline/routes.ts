@@ -1,4 +1,4 @@
-import type { AgentState } from '../task/state/AgentState'
+import { type AgentState, hasSuccessor } from '../task/state/AgentState'
 import { hasRequirementLeft } from '../task/state/changeRequirement'
 
 export type NodeName = 'analyze' | 'execute' | 'verify' | 'completion_check' | 'finalize' | 'reflect'
@@ -20,7 +20,7 @@ export const routes = {
 
   completion_check: ({ mustRepair }: AgentState): Next => (mustRepair ? 'execute' : 'finalize'),
 
-  finalize: (): Next => 'reflect',
+  finalize: (state: AgentState): Next => (hasSuccessor(state) ? 'end' : 'reflect'),
 
   reflect: (): Next => 'end',
 }

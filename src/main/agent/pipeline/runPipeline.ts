@@ -9,7 +9,7 @@ import { closeTurn } from '../history/closeTurn'
 import { openTurn } from '../history/openTurn'
 import { rememberTask } from '../memory/rememberTask'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
-import type { AgentState } from '../task/state/AgentState'
+import { type AgentState, hasSuccessor } from '../task/state/AgentState'
 import { withDesignSpec } from '../vision/withDesignSpec'
 import { notAllowed } from '../outcome/judgeEnding'
 import { buildAgentGraph } from './buildAgentGraph'
@@ -55,7 +55,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     const state = (task.state = await graph(start))
     if (analysisOnly)
       outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: describeAnalysis(state) })
-    if (!task.parent && state.ending) await rememberTask(state)
+    if (state.ending && (!hasSuccessor(state) || state.ending.kind === 'waiting')) await rememberTask(state)
     return state.tokenUsage
   } finally {
     if (task.state) await (closed ?? closeTurn(task, task.state))

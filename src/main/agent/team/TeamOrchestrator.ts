@@ -18,7 +18,7 @@ const maxTitleLength = 200
 interface RoleResult {
   role: TeamRole
   ending: TurnEnding
-  /** The role's final answer; empty after an error. */
+  /** The role's final answer; empty after an error. That of the last role includes the program's notes. */
   conclusion: string
   /** Whether the role failed because of an error, such as a request that the model service refused. */
   hasCrashed: boolean
@@ -129,13 +129,14 @@ export class TeamOrchestrator {
     this.tokenUsage = addUsage(this.tokenUsage, result.tokenUsage)
     const ending = endingOf(result)
     const hasCrashed = result.error !== undefined
-    const isHandedOn = ending.kind === 'unfinished' && !hasCrashed && at < roles.length - 1
+    const hasSuccessor = at < roles.length - 1
+    const isHandedOn = ending.kind === 'unfinished' && !hasCrashed && hasSuccessor
     const { end, text } = isHandedOn ? handedOn : endLabels[ending.kind]
     stream.emitOperation(`${label} ${text}`, { role: { ...part, end } })
     return {
       role,
       ending,
-      conclusion: hasCrashed ? '' : result.answer || result.result,
+      conclusion: hasCrashed ? '' : (hasSuccessor && result.answer) || result.result,
       hasCrashed,
     }
   }
@@ -146,11 +147,10 @@ export class TeamOrchestrator {
     const firstOpen = ends.findLastIndex(({ hasCrashed }) => !hasCrashed) + 1
     const idsFrom = (from: number) => roles.slice(from).map(({ id }) => id)
     const [rolesLeft, rolesAfter] = [idsFrom(firstOpen), idsFrom(at + 1)]
-    const hasSuccessor = rolesAfter.length > 0
     return {
       prompt: rolePrompt(role, { roles, failed: roles.slice(firstOpen, at) }),
       // The last role is asked how the work ends, because its closing call decides that for the whole team.
-      mayOnlyAnswer: hasSuccessor && !IMPLEMENTATION_ROLE_IDS.includes(role.id),
+      mayOnlyAnswer: rolesAfter.length > 0 && !IMPLEMENTATION_ROLE_IDS.includes(role.id),
       ...{ skillGuide, rolesLeft, rolesAfter, earlierCalls: this.calls },
     }
   }

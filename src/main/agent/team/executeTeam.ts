@@ -2,7 +2,6 @@ import { hasSucceeded } from '../../../shared/agent/ending'
 import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/taskResult'
 import { failure, type Failure } from '../../../shared/result'
 import { summarizeChanges } from '../finish/files/summarizeChanges'
-import { rememberTeam } from '../memory/rememberTeam'
 import type { TaskRun } from '../task/TaskRun'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { TeamOrchestrator } from './TeamOrchestrator'
@@ -13,10 +12,8 @@ export async function executeTeam(
   run: TaskRun,
   roles: readonly TeamRole[],
 ): Promise<{ success: true; data: TeamResult } | Failure> {
-  const { task, workspacePath } = run
-  const { outcome, signal, stream } = task
-  const { userId, context } = task.request
-  const { conversationId = '' } = context
+  const { task } = run
+  const { outcome, signal, conversationId } = task
   const beganAt = Date.now()
   const team = new TeamOrchestrator(run, roles)
   task.pause = () => team.pause()
@@ -36,12 +33,11 @@ export async function executeTeam(
   }
   const { ending, conclusions: result, tokenUsage } = team
   // After a reply, the results of the earlier calls were already reported.
-  const latest = context.reply ? team.calls.filter(({ timestamp }) => timestamp >= beganAt) : team.calls
+  const latest = task.request.context.reply
+    ? team.calls.filter(({ timestamp }) => timestamp >= beganAt)
+    : team.calls
   const { files, hasChangedNothing } = await summarizeChanges(latest)
   const isOver = hasSucceeded(ending)
-  if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
-  if (ending.kind === 'answered') for (const doubt of ending.doubts ?? []) stream.emitOperation(`⚠️ ${doubt}`)
   outcome.report({ kind: 'ended', ending, result, files, tokenUsage, hasChangedNothing })
-  if (isOver) await rememberTeam({ userId, workspacePath, conversationId, files })
   return { success: true, data: { success: isOver, result, isByTeam: true } }
 }

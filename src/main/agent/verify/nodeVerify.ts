@@ -1,7 +1,7 @@
 import { isFolder } from '../../base/files/fileEntry'
 import type { AgentNode } from '../task/nodes'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import type { StateUpdate } from '../task/state/AgentState'
+import { hasSuccessor, type StateUpdate } from '../task/state/AgentState'
 import { declarationOf } from '../outcome/declaration'
 import type { GateParts, Gates } from './gates/GateRun'
 import { hasPassed } from './gates/gateReport'
@@ -25,7 +25,7 @@ export const nodeVerify =
     const folder = hasSources ? resolveVerifyDir(records, workspacePath) : workspacePath
     // Work that the model has declared incomplete needs no checks.
     const isOpen = state.stop !== '' || declarationOf(records)?.kind === 'incomplete'
-    if (!hasSources || isOpen || state.hasSuccessor || folder === '' || !isFolder(folder)) return unchecked
+    if (!hasSources || isOpen || hasSuccessor(state) || folder === '' || !isFolder(folder)) return unchecked
     const gates = await runGates({ ...context, state, folder, servers })
     const isWhole = requirements.length > 0 && requirements.every(({ status }) => status === 'done')
     const isJudged = gates.verificationReport !== '' || hasRun(records, gates.gateResults)

@@ -11,9 +11,9 @@ const descriptionPrompt =
  * otherwise have to be uploaded again in every round.
  */
 export async function withDesignSpec({ task, llmProvider }: TaskRun, state: AgentState): Promise<AgentState> {
-  const { signal, stream } = task
-  if (state.visionImagePaths.length === 0 || llmProvider.config.visionTransport !== 'files-field')
-    return state
+  const { signal, stream, turn } = task
+  const hasImages = state.visionImagePaths.length > 0 && llmProvider.config.visionTransport === 'files-field'
+  if (!hasImages || turn?.conversation) return state // an earlier role of the team has described them
   stream.emitStatus('analyzing', '🖼️ 正在读取参考图...')
   try {
     const images = await imagesAt(state.visionImagePaths)

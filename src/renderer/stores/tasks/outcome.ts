@@ -66,12 +66,11 @@ export function answerOf(task: AgentTask): string {
  */
 export function unshownResult(task: AgentTask): string | undefined {
   const { status, error, result = '', steps, roleIds } = task
-  if (roleIds) return undefined // a team's result consists of the texts of its roles
   if (!result.trim() || error || !isOver(task) || status === 'cancelled') return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const answerText = lastText(task)
   if (!answerText || !(result.includes(answerText) || answerText.includes(result.trim())))
-    return withoutOutcome(result)
+    return roleIds ? undefined : withoutOutcome(result) // a team's result consists of the texts of its roles
   const rest = result.includes(answerText) ? result.split(answerText).at(-1)! : ''
   if (status === 'error') return withoutOutcome(rest).replace(causeOf(task), '').trim()
   const warnings = rest.split('\n\n').filter((part) => /^(?:⚠|🧹)/u.test(part))

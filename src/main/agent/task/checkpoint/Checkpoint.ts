@@ -1,7 +1,7 @@
 import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import type { RecordPage, RecordQuery } from '../../../../shared/hostApi/database'
-import type { AgentState } from '../state/AgentState'
+import { type AgentState, hasSuccessor } from '../state/AgentState'
 import type { Task } from '../Task'
 import { checkpointOf } from './checkpointRecord'
 
@@ -47,7 +47,7 @@ export class Checkpoint {
    */
   settle({ kind }: TurnEnding, isOver: boolean): void {
     const { pageTaskId, state } = this.task
-    if (state?.hasSuccessor && kind !== 'waiting') return this.save({ rolesLeft: state.rolesAfter })
+    if (state && hasSuccessor(state) && kind !== 'waiting') return this.save({ rolesLeft: state.rolesAfter })
     if (!isOver) return this.save()
     this.next = undefined
     for (const key of [pageTaskId, this.replaces]) if (key) this.clear(key)

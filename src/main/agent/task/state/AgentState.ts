@@ -50,10 +50,9 @@ export interface AgentState {
   startNode: 'analyze' | 'execute'
   /** Whether an answer alone is enough, even if the goal asks for changes. */
   mayOnlyAnswer: boolean
-  /** Whether another role of the team continues the work, so that it isn't judged yet. */
-  hasSuccessor: boolean
-  /** The ids of the team's roles that haven't ended, and of those after the current one. */
+  /** The ids of the team's roles that haven't ended. */
   rolesLeft: readonly string[]
+  /** The ids of the roles that continue the work. It is judged only once none is left. */
   rolesAfter: readonly string[]
   /** The steps of all requirements, or a single step for a goal that wasn't split. */
   plan: PlanStep[]
@@ -123,7 +122,6 @@ export function emptyState(): AgentState {
     visionDesignSpec: '',
     startNode: 'execute',
     mayOnlyAnswer: false,
-    hasSuccessor: false,
     rolesLeft: [],
     rolesAfter: [],
     plan: [],
@@ -157,6 +155,9 @@ export function emptyState(): AgentState {
     taskStartedAt: 0,
   }
 }
+
+/** Whether another role of the team continues the work. */
+export const hasSuccessor = ({ rolesAfter }: Pick<AgentState, 'rolesAfter'>): boolean => rolesAfter.length > 0
 
 export const roundsLeft = ({ config, roundsTaken }: AgentState): number =>
   config.maxIterations > 0 ? config.maxIterations - roundsTaken : Infinity

@@ -20,7 +20,6 @@ export function buildInitialState(run: TaskRun): AgentState {
     },
     rolePrompt: assignment?.prompt ?? '',
     mayOnlyAnswer: assignment?.mayOnlyAnswer ?? false,
-    hasSuccessor: (assignment?.rolesAfter ?? []).length > 0,
     rolesLeft: assignment?.rolesLeft ?? [],
     rolesAfter: assignment?.rolesAfter ?? [],
     toolExecutions: [...(assignment?.earlierCalls ?? [])],

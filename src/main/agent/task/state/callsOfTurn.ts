@@ -1,7 +1,7 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
-import type { AgentState } from './AgentState'
+import { type AgentState, hasSuccessor } from './AgentState'
 
-type Turn = Pick<AgentState, 'isReply' | 'hasSuccessor' | 'toolExecutions' | 'taskStartedAt'>
+type Turn = Pick<AgentState, 'isReply' | 'rolesAfter' | 'toolExecutions' | 'taskStartedAt'>
 
 const callsSinceStart = ({ toolExecutions, taskStartedAt }: Turn) =>
   toolExecutions.filter(({ timestamp }) => timestamp >= taskStartedAt)
@@ -11,8 +11,8 @@ const callsSinceStart = ({ toolExecutions, taskStartedAt }: Turn) =>
  * already reported.
  */
 export const callsOfTurn = (turn: Turn): ToolExecutionRecord[] =>
-  turn.isReply || turn.hasSuccessor ? callsSinceStart(turn) : turn.toolExecutions
+  turn.isReply || hasSuccessor(turn) ? callsSinceStart(turn) : turn.toolExecutions
 
 /** Returns the calls by which the work is judged. What a team role leaves open is judged with the last role. */
 export const judgedCalls = (turn: Turn): ToolExecutionRecord[] =>
-  turn.hasSuccessor ? callsSinceStart(turn) : turn.toolExecutions
+  hasSuccessor(turn) ? callsSinceStart(turn) : turn.toolExecutions
