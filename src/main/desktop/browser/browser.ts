@@ -121,6 +121,7 @@ export function browserArguments(
     '--disable-background-timer-throttling', // a task continues to stream while its window is covered
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    '--autoplay-policy=no-user-gesture-required', // a reminder may sound before the user has clicked anything
     '--enable-unsafe-extension-debugging', // allows loading our extension over the pipe
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...extraArguments(),

@@ -23,3 +23,16 @@ it('lists each generated file once with its latest content, and every image', as
     'art-3 x 3',
   ])
 })
+
+it('forgets the texts of deleted conversations, and those that belong to none', async () => {
+  const { artifactsOf, forgetArtifactsOf } = await import('./artifacts')
+  const { setSetting } = await import('../../storage/settingsDb')
+  const list = ['a', 'b', ''].map((conversationId, at) => ({
+    id: `art-${at}`,
+    conversationId,
+    html: '<p>甲方</p>',
+  }))
+  setSetting('pending_artifacts_v1', JSON.stringify(list))
+  await forgetArtifactsOf(['a'])
+  expect(['a', 'b', ''].map((id) => artifactsOf(id).length)).toEqual([0, 1, 0])
+})

@@ -134,7 +134,10 @@ it('reports once which runs were missed while the program was closed', async () 
   const after = await openPage()
   expect(after.isRunning()).toEqual([])
   expect(after.news).toMatchObject([{ kind: 'missed', automations: [{ name: '日报' }] }])
-  expect(after.named('日报')?.missedAt).toBe(new Date('2026-12-27T09:00').getTime())
+  expect(after.named('日报')).toMatchObject({
+    missedAt: new Date('2026-12-27T09:00').getTime(),
+    missedBecause: 'closed',
+  })
   await after.close()
 
   const again = await openPage()
@@ -143,6 +146,24 @@ it('reports once which runs were missed while the program was closed', async () 
   await again.end('日报')
   expect(again.named('日报')).toMatchObject({ status: 'active', lastRunStatus: 'success' })
   expect(again.named('日报')?.missedAt).toBeUndefined()
+})
+
+it('says whether a run was missed because the user was signed out, or others were still running', async () => {
+  const before = await openPage()
+  for (const name of ['四', '三', '二', '一']) before.scheduler.create(daily(name))
+  before.scheduler.create({ ...daily('五'), dailyTime: '09:30' })
+  await pass()
+  await pass()
+  expect(before.isRunning()).toHaveLength(3)
+  before.scheduler.signOut()
+  await before.close()
+  vi.setSystemTime(new Date('2026-12-25T10:00'))
+  const after = await openPage()
+  const reasons = after.scheduler.getAutomations().map(({ name, missedBecause }) => [name, missedBecause])
+  expect(reasons.filter(([, reason]) => reason)).toEqual([
+    ['五', 'signedOut'],
+    ['四', 'busy'],
+  ])
 })
 
 it('follows a run after a page reload, and allows restarting an interrupted one', async () => {
