@@ -291,6 +291,17 @@ it.each<[string, Partial<ToolExecutionRecord> | undefined, boolean]>([
   }
 })
 
+it('does not blame a change for checks whose programs are not installed', async () => {
+  write({
+    'package.json': { scripts: { test: 'nowhere' }, devDependencies: { typescript: '6' } },
+    'tsconfig.json': '{}',
+    'node_modules/other/package.json': '{}',
+  })
+  const { update } = await verify({ toolExecutions: [edit('a.ts')] })
+  expect(update).toMatchObject({ verifiedDone: true, verificationReport: '' })
+  expect(update.gateResults).toMatchObject({ types: { isUnchecked: true }, test: { isUnchecked: true } })
+})
+
 it('runs the tests of the whole workspace for a package without tests', async () => {
   const root = (test: string) => ({ 'package.json': { workspaces: ['packages/*'], scripts: { test } } })
   write({ ...root('node -e "throw 1"'), 'packages/a/package.json': {} })

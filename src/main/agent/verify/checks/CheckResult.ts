@@ -12,6 +12,8 @@ export interface CheckResult {
   isUnchecked?: true
   /** The check was stopped, because it didn't end in its time. */
   hasTimedOut?: true
+  /** The check failed because the program that it starts isn't installed. */
+  lacksProgram?: boolean
 }
 
 export const passed: CheckResult = { ok: true, output: '' }
@@ -42,3 +44,7 @@ export function inconclusive(what: string, { kind, output }: CheckRun): CheckRes
 function firstLine(text: string): string {
   return text.split('\n', 1)[0]!.slice(0, 200)
 }
+
+/** Whether the shell has found no program with the name in a script. Some test runners exit with the number of failures. */
+export const lacksProgram = ({ exitCode, output }: CheckRun): boolean =>
+  exitCode === 127 && /not found\s*$/m.test(output)

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { parseRecord } from '../../../../shared/record'
 import { readTextOf } from '../../../tools/commands/projectFiles'
-import { type CheckResult, passed, inconclusive, unchecked } from './CheckResult'
+import { type CheckResult, passed, inconclusive, lacksProgram, unchecked } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { detectGenericBuild, runGenericBuild } from './detectGenericBuild'
 import { buildScriptOf, runScript } from '../project/projectScripts'
@@ -49,7 +49,8 @@ function judgeBuild(result: CheckRun): CheckResult {
   const output = errorExcerpt(result.output, maxReportLength)
   if (exitCode === 0) return { ok: true, output }
   if (failedDownload.test(result.output)) return unchecked('构建要从网上下载文件，没有成功，所以没有验证')
-  return { ok: false, output: `❌ 构建失败（exit code ${exitCode}）：\n${output}`, whole: result.output }
+  const report = `❌ 构建失败（exit code ${exitCode}）：\n${output}`
+  return { ok: false, output: report, whole: result.output, lacksProgram: lacksProgram(result) }
 }
 
 /** Matches messages of failed requests to other machines, such as those for web fonts. */

@@ -1,4 +1,4 @@
-import { type CheckResult, passed, inconclusive } from './CheckResult'
+import { type CheckResult, passed, inconclusive, lacksProgram } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { lintScriptOf, runScript, testScriptOf } from '../project/projectScripts'
 import { errorExcerpt, maxReportLength, withoutPassedTests } from './errorExcerpt'
@@ -56,7 +56,7 @@ export async function verifyProjectLint(
   const result = await runScript(script, { run, signal, timeoutMs: testTimeoutMs })
   if (result.kind !== 'exited') return inconclusive('代码检查', result)
   const output = errorExcerpt(result.output, maxReportLength)
-  return { ok: result.exitCode === 0, output, whole: result.output }
+  return { ok: result.exitCode === 0, output, whole: result.output, lacksProgram: lacksProgram(result) }
 }
 
 export function judgeTests(result: CheckRun): CheckResult {
@@ -68,7 +68,8 @@ export function judgeTests(result: CheckRun): CheckResult {
     const foundNone =
       exitCode !== 0 && !showsFailure && /^(?:Error: )?no tests?(?: files?)? (?:found|ran)/im.test(output)
     if (foundNone) return { ok: true, output: report, note: '项目里还没有测试' }
-    return { ok: exitCode === 0 && !showsFailure, output: report, whole: output }
+    const ok = exitCode === 0 && !showsFailure
+    return { ok, output: report, whole: output, lacksProgram: lacksProgram(result) }
   }
   // The run was stopped before it had a result, but its output may already show a failure.
   const outcome = inconclusive('测试', result)

@@ -27,8 +27,8 @@ export async function verifyTypeScriptNoEmit(check: TypeCheck, run: RunCheck): P
   if (!program) {
     const wanted = [folder, packagesRootOf(folder)].flatMap((at) => Object.keys(packagesIn(readManifest(at))))
     if (!wanted.includes('typescript')) return passed
-    const output = `验证目录 ${folder} 下未安装 typescript 依赖（无 node_modules/.bin/tsc）。请先在真实项目目录（若有 cd 切换，以切换后的目录为准）执行 npm install 安装依赖；若该目录不是目标项目，请确认构建产物路径。`
-    return { ok: false, output }
+    const output = '没有安装 typescript，请先运行 npm install 安装依赖。'
+    return { ok: false, output, lacksProgram: true }
   }
   const result = await runCompiler(program, check, run)
   if (result.kind !== 'exited') return inconclusive('类型检查', result)

@@ -203,7 +203,7 @@ export class GateRun {
   private async judgeFailure(
     key: CheckKey,
     check: Check,
-    { output, whole = output }: CheckResult,
+    { output, whole = output, lacksProgram }: CheckResult,
     last: GateResult | undefined,
   ): Promise<GateResult> {
     const { state, folder } = this.parts
@@ -212,7 +212,9 @@ export class GateRun {
     if (await isPortTaken(whole)) {
       return resultOf(unchecked(`端口被正在运行的服务占用，${name}没有验证`))
     }
-    if (lacksPackages(whole) && !isInstalled(folder)) {
+    // A new script may name a program that nobody has installed.
+    const wasMissing = lacksProgram && !this.parts.changed.includes(join(folder, 'package.json'))
+    if (wasMissing || ((lacksProgram || lacksPackages(whole)) && !isInstalled(folder))) {
       if (hasChosenPackages(folder, records)) return resultOf({ ok: false, output })
       const note = '项目的依赖没有安装，它的检查没有运行' // the same for all checks, so that it is shown once
       return resultOf(unchecked(note, `⚠️ ${note}\n${output}`))

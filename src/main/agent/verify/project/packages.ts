@@ -35,4 +35,4 @@ export function lacksPackages(output: string): boolean {
 }
 
 const missing =
-  /not found\s*$|is not recognized|Cannot find (?:module|package) ["'](?![./])|install type definitions|did you mean to install|seem to have been installed|未安装 typescript/m
+  /not found\s*$|is not recognized|Cannot find (?:module|package) ["'](?![./])|install type definitions|did you mean to install|seem to have been installed/m
