@@ -145,6 +145,8 @@ export interface FileChangeInfo {
   movedFrom?: string
   /** Another task's command ran at the same time and may have made the change. */
   isShared?: true
+  /** Another program has made the change while the command ran. */
+  isForeign?: true
   /** The change was found after the program had been killed, so the user may have made it. */
   isLater?: true
 }

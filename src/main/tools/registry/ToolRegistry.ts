@@ -88,7 +88,8 @@ export class ToolRegistry {
   ): Promise<ToolResult> {
     const { workspacePath: workspace, allowedPaths = [], taskId = '', callId = '', onChanges } = context
     if (!this.tracker || !onChanges || !workspace) return call()
-    const { canWriteAnything, writes, deletes, named = [], removes } = tool.effects(args, context)
+    const effects = tool.effects(args, context)
+    const { canWriteAnything, writes, deletes, named = [], removes, changesOnlyNamed } = effects
     if (!canWriteAnything) return call()
     const folders = [workspace, ...allowedPaths]
     const end = await this.tracker.begin({
@@ -96,6 +97,7 @@ export class ToolRegistry {
       folders,
       named: [...writes, ...deletes, ...named],
       deleted: removes,
+      changesOnlyNamed,
     })
     let note: string | undefined
     const finish = async () => {

@@ -142,6 +142,8 @@ export interface CallEffects {
   named?: string[]
   /** The files and folders that a command deletes itself, without the scripts of the project. */
   removes?: string[]
+  /** Whether the call certainly changes no existing files but those in `named`. */
+  changesOnlyNamed?: boolean
   /** Whether the call could change any file, as a command, a script or an unknown tool. */
   canWriteAnything: boolean
   /** Whether a command only displays something. */

@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/p
 import { join } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
-import { isNamedInside } from '../../base/files/paths'
+import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { hasHiddenChanges } from '../snapshots/hasHiddenChanges'
 import type { Change as FoundChange, Snapshot } from '../snapshots/snapshot'
 import type { SnapshotStore } from '../snapshots/SnapshotStore'
@@ -23,6 +23,8 @@ interface Place extends TrackedCall {
   named: string[]
   /** The files and folders that the command line deletes. */
   deleted?: string[]
+  /** Whether the command line shows that it can't change any other existing files. */
+  changesOnlyNamed?: boolean
 }
 
 /** All data needed to find out what a command has changed, even after the program was killed. */
@@ -44,6 +46,8 @@ export interface TrackedChange {
   isLater?: true
   /** Possibly made by a command of another task that ran at the same time. */
   isShared?: true
+  /** Made by another program while the command ran. */
+  isForeign?: true
 }
 
 export interface TrackedChanges {
@@ -203,6 +207,7 @@ export class ChangeTracker {
         ...(isFolder && { isFolder: true }),
         ...(record && kind === 'deleted' && { heldBytes: record.before?.size ?? 0 }),
         ...(changed > until && { isLater: true }),
+        ...(command.changesOnlyNamed && kind !== 'added' && !isNamedBy(command, path) && { isForeign: true }),
         ...(others.some((other) => isNamedBy(other, path) || !isNamedBy(command, path)) && {
           isShared: true,
         }),

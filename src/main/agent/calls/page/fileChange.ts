@@ -64,13 +64,14 @@ export async function sendTrackedChanges(
 
 async function describeTracked(
   call: Call,
-  { path, kind, backupId, movedFrom, isShared, isLater }: TrackedChange,
+  { path, kind, backupId, movedFrom, isShared, isForeign, isLater }: TrackedChange,
   room: number,
 ): Promise<FileChangeInfo | undefined> {
   const info = await describeChange(call, path, backupId, kind === 'added', room)
   const more = {
     ...(movedFrom !== undefined && { movedFrom }),
     ...(isShared && { isShared }),
+    ...(isForeign && { isForeign }),
     ...(isLater && { isLater }),
   }
   return info && { ...info, ...more, ...(movedFrom !== undefined && { diff: noText }) }

@@ -52,3 +52,14 @@ it.each<[string, boolean]>([
   const folder = '/home/u/project'
   expect(callEffects(line, { folder, workspace: folder }).onlyChangesFiles).toBe(expected)
 })
+
+it.each([
+  ['sleep 20; sed -i s/a/b/ a.txt', true],
+  ['mv a.txt b && rm -rf old/*', true],
+  ['python3 convert.py a.txt', false],
+  ['sort a.txt | xargs rm', false],
+  ['rm "$file"', false],
+  ['patch -p1 < a.diff', false],
+])('whether %s changes only the files that it names: %s', (line, expected) => {
+  expect(callEffects(line, { folder: tmpdir(), workspace: tmpdir() }).changesOnlyNamed).toBe(expected)
+})

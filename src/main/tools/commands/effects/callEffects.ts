@@ -10,7 +10,7 @@ import { isSandboxOn } from '../sandbox/sandbox'
 import { affectedEntries } from './affectedEntries'
 import type { Effect } from './Effect'
 import { effectsOf } from './effectsOf'
-import { isReadOnlyCall, worksOnFiles } from './fileRules'
+import { changesOnlyOperands, isReadOnlyCall, worksOnFiles } from './fileRules'
 
 /** Returns the effects of a command line, so that the affected files can be backed up before. */
 export function callEffects(line: string, place: CommandPlace): CallEffects {
@@ -21,11 +21,20 @@ export function callEffects(line: string, place: CommandPlace): CallEffects {
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],
     ...(canWriteAnything && affectedEntries(line, place)),
     canWriteAnything,
+    changesOnlyNamed: !isComputed.test(line) && commands.every(changesOnlyNamedFiles),
     isReadOnlyCommand: commands.flatMap(effectsOf).length === 0 && commands.every(onlyDisplays),
     onlyChangesFiles: commands.every((command) => onlyChangesFiles(command, place.workspace)),
     usesNetwork: true,
     mustRunInOrder: true,
   }
+}
+
+/** Whether a command can't change any files but those in its arguments and redirects. */
+function changesOnlyNamedFiles(command: ShellCommand): boolean {
+  const areKnown = effectsOf(command).every(
+    (effect) => 'places' in effect && effect.places.length > 0 && !effect.target.isUnknown,
+  )
+  return areKnown && changesOnlyOperands(command.name, command.args)
 }
 
 /** Whether commands only look at something. The sandbox holds them to that, so no snapshot is needed before. */

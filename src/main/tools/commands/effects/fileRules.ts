@@ -138,6 +138,14 @@ const writingOptions: Record<string, RegExp> = {
   rg: /^--pre\b/,
 }
 
+/** Programs that change nothing but the files in their arguments. */
+const handlers = new Set('rm unlink rmdir mkdir touch truncate tee cp mv ln chmod chown chgrp sed'.split(' '))
+
+/** Whether a call can't change any files but those in its arguments and redirects. */
+export function changesOnlyOperands(name: string, args: readonly { text: string }[]): boolean {
+  return handlers.has(name) || isReadOnlyCall(name, args)
+}
+
 export function isReadOnlyCall(name: string, args: readonly { text: string }[]): boolean {
   const pattern = writingOptions[name]
   return readOnlyNames.has(name) && !(pattern && args.some(({ text }) => pattern.test(text)))

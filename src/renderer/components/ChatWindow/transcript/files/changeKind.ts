@@ -17,7 +17,8 @@ export function changedName({ filePath, movedFrom }: TaskFileChange): string {
 }
 
 /** Returns why a change may have been made by something else than the task; usually undefined. */
-export function uncertaintyOf({ isShared, isLater }: TaskFileChange): string | undefined {
+export function uncertaintyOf({ isShared, isForeign, isLater }: TaskFileChange): string | undefined {
   if (isLater) return '程序关闭之后改动的'
+  if (isForeign) return '命令运行时别的程序改动的'
   return isShared ? '也可能是同时运行的另一个任务改动的' : undefined
 }
