@@ -9,7 +9,7 @@ import { withTimeout } from '../../base/processes/withTimeout'
 import { getBackupService } from '../../workspace/history/FileBackupService'
 import { undoBesideGit } from '../../workspace/history/undoBesideGit'
 import type { UndoOutcome } from '../../workspace/history/undoChanges'
-import { shownDiff, sendTrackedChanges } from '../calls/page/fileChange'
+import { shownDiff, sendTrackedChanges, untoldChanges } from '../calls/page/fileChange'
 import { answerApproval, openApprovals } from '../task/questions/approvals'
 import {
   answerDecision,
@@ -121,7 +121,9 @@ export function registerAgentOperations(
       list: async () => ({ success: true, trajectories: await trajectories.list() }),
       async load(taskId) {
         await recovered
-        return { success: true, events: await trajectories.load(taskId) }
+        const events = await trajectories.load(taskId)
+        const untold = runningTask(taskId) ? [] : await untoldChanges(taskId, events)
+        return { success: true, events: [...events, ...untold] }
       },
       delete: async (taskId) => ({ success: await trajectories.delete(taskId) }),
     },

@@ -206,6 +206,17 @@ export class FileBackupService {
     return copy && this.log.copyPath(copy)
   }
 
+  /** Returns the changes of a task that can be undone, oldest first. */
+  async changesOf(taskId: string): Promise<Change[]> {
+    await this.log.open()
+    const found: Change[] = []
+    for (const id of this.log.idsOf([taskId])) {
+      const change = this.log.get(id)!
+      if ((await this.changesAt(change.path)).includes(change)) found.push(change)
+    }
+    return found
+  }
+
   async latestChange(path: string): Promise<Change | undefined> {
     return (await this.historyOf(path)).at(-1)
   }

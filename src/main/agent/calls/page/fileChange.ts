@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { BackupDiff, FileChangeInfo } from '../../../../shared/agent/work'
+import type { AgentEvent } from '../../../../shared/agent/events'
 import { lineDiff } from '../../../../shared/agent/lineDiff'
 import { trimDiff } from '../../../../shared/agent/trimDiff'
 import type { ToolResult } from '../../../tools/registry/types'
@@ -23,6 +24,26 @@ export async function sendFileChange(
   const { path, _backupId: backupId, created } = result
   const change = await describeChange(call, path, backupId, created === true)
   if (change) stream.emitFileChange(change)
+}
+
+/**
+ * Returns the changes of a task that the page was never told of, because the program was killed before a written file
+ * was checked, or because a power failure has taken the events.
+ */
+export async function untoldChanges(taskId: string, events: readonly AgentEvent[]): Promise<AgentEvent[]> {
+  const told = new Set(events.flatMap(({ type, data }) => (type === 'file_change' ? data.backupId : [])))
+  const calls = events.flatMap(({ type, data }) => (type === 'step' && data.type === 'tool_call' ? data : []))
+  const untold: AgentEvent[] = []
+  for (const { id, path, before, after, movedFrom } of await getBackupService().changesOf(taskId)) {
+    if (told.has(id)) continue
+    const kind =
+      movedFrom === undefined ? (before ? (after === null ? 'deleted' : 'modified') : 'added') : 'moved'
+    const call = calls.find(({ metadata }) => metadata.backupId === id) ?? calls.at(-1)
+    const place = { taskId, toolName: call?.metadata.toolName ?? '', toolCallId: call?.id ?? id }
+    const change = await describeTracked(place, { path, kind, backupId: id, movedFrom }, maxTextLength)
+    if (change) untold.push({ type: 'file_change', taskId, data: change })
+  }
+  return untold
 }
 
 /**
