@@ -174,6 +174,27 @@ export class ChangeLog {
     return [...new Set(copies)].filter((copy) => copy !== undefined)
   }
 
+  /** Returns the names of those copies that only restore a state in the middle of a task. */
+  middleCopies(): string[] {
+    const former = new Set<string | undefined>()
+    for (const changes of this.byPath.values()) {
+      const seen = new Set<string>()
+      for (const { taskId, before } of changes) {
+        if (!taskId || !seen.has(taskId)) former.add(before?.copy)
+        seen.add(taskId)
+      }
+    }
+    return this.copies().filter((copy) => !former.has(copy))
+  }
+
+  /** Returns the paths of the changes whose former content was in these copies. */
+  pathsWith(copies: readonly string[]): string[] {
+    const names = new Set<string | undefined>(copies)
+    return [...this.byPath].flatMap(([path, changes]) =>
+      changes.some(({ before }) => before?.copy && names.has(before.copy)) ? path : [],
+    )
+  }
+
   copyPath(name: string): string {
     return join(copiesIn(this.place), name)
   }

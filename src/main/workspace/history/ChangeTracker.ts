@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
@@ -61,6 +61,7 @@ export interface TrackedChanges {
   isAll: boolean
 }
 
+const noSnapshot: Snapshot = { folders: [], isWhole: false, problems: [] }
 const heartbeatMs = 1000
 const pruneEveryMs = 3_600_000
 /** Changes this soon after the program was killed still count as the command's. */
@@ -109,7 +110,12 @@ export class ChangeTracker {
    */
   async begin(place: Place): Promise<() => Promise<TrackedChanges & { forget(): Promise<void> }>> {
     const begun = Date.now()
-    const snapshot = await this.snapshots.take(place.folders, {
+    const note = join(this.notes, `${begun}-${randomBytes(4).toString('hex')}.json`)
+    // A file may be named by a link to it.
+    const named = [...new Set(place.named.flatMap((path) => [entryPathOf(path), realPathOf(path)]))]
+    const command: RunningCommand = { ...place, named, begun, snapshot: noSnapshot }
+    this.running.set(note, command) // before the snapshot, so that nothing deletes its copies
+    command.snapshot = await this.snapshots.take(place.folders, {
       onlyPaths: place.named,
       deleted: place.deleted,
     })
@@ -124,6 +130,7 @@ export class ChangeTracker {
     return async () => {
       const changes = await this.changesOf(command)
       this.running.delete(note)
+      changes.problems.push(...(await this.makeRoom()))
       if (this.running.size === 0) this.heartbeat = void clearInterval(this.heartbeat)
       return {
         ...changes,
@@ -151,10 +158,25 @@ export class ChangeTracker {
     setInterval(prune, pruneEveryMs).unref()
   }
 
-  async prune(): Promise<void> {
-    const begun = [...this.running.values()].map(({ begun }) => begun)
-    const since = Math.min(Date.now() - pruneEveryMs, ...begun)
-    await this.snapshots.prune({ needed: await getBackupService().dropOld(), since })
+  /** Returns the files of which some changes can no longer be undone, because there wasn't enough space. */
+  async prune(): Promise<string[]> {
+    const backups = getBackupService()
+    const running = Math.min(...[...this.running.values()].map(({ begun }) => begun))
+    const since = Math.min(Date.now() - pruneEveryMs, running)
+    const needed = await backups.dropOld()
+    const deleted = await this.snapshots.prune({ needed, middle: backups.middleCopies(), since, running })
+    return deleted.length > 0 ? backups.filesWith(deleted) : []
+  }
+
+  /** Deletes copies if they take too much space. Returns a message about what can no longer be undone. */
+  private async makeRoom(): Promise<string[]> {
+    if (!(await this.snapshots.isFull().catch(() => false))) return []
+    const files = await this.prune()
+    const names = files.slice(0, 3).map((path) => basename(path))
+    const more = files.length > names.length ? ` 等 ${files.length} 个文件` : ''
+    return files.length > 0
+      ? [`为了腾出空间，删除了一部分撤销用的副本：${names.join('、')}${more}有改动不能再单独撤销`]
+      : []
   }
 
   private touchNotes(): void {

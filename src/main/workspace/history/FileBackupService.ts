@@ -278,6 +278,16 @@ export class FileBackupService {
     return (await undoChanges(this.log, [id])).undone.length > 0
   }
 
+  /** Returns the names of the copies that only restore a state in the middle of a task. */
+  middleCopies(): string[] {
+    return this.log.middleCopies()
+  }
+
+  /** Returns the files that have changes which can no longer be undone without these copies. */
+  filesWith(copies: readonly string[]): string[] {
+    return this.log.pathsWith(copies)
+  }
+
   /** Forgets changes after 14 days. Returns the names of the copies that the other changes need. */
   async dropOld(): Promise<string[]> {
     await this.log.open()

@@ -36,6 +36,9 @@ export function copiesIn(store: string): string {
 export class CopyStore {
   private readonly folder: string
   private readonly sizes = new Map<string, number>()
+  /** The size of all copies, as far as this store has made them or seen them in its last list. */
+  bytes = 0
+  private readonly unflushed = new Set<string>()
   /** Devices whose files can't be cloned into the store. */
   private readonly unclonable = new Set<number>()
 
@@ -64,6 +67,8 @@ export class CopyStore {
       const found = statSync(this.pathOf(name), { throwIfNoEntry: false })
       return found ? { name, size: found.size, changed: found.ctimeMs } : []
     })
+    this.bytes = copies.reduce((sum, { size }) => sum + size, 0)
+    return copies
   }
 
   freeBytes(): number {
@@ -84,7 +89,12 @@ export class CopyStore {
         if (!after.isFile()) return undefined
         const isWhole = isUnchanged(entryOf(before), after)
         if (isWhole || left === 1) {
-          renameSync(fresh, this.pathOf(name))
+          const known = statSync(this.pathOf(name), { throwIfNoEntry: false })
+          this.bytes += bytes - (known?.size ?? 0)
+          if (!known || !isFlushed(known) || known.size !== bytes) {
+            renameSync(fresh, this.pathOf(name))
+            this.unflushed.add(name)
+          }
           this.sizes.set(name, bytes)
           return isWhole
             ? { ...markIfFresh(entryOf(after)), copy: name }
@@ -98,6 +108,7 @@ export class CopyStore {
   }
 
   remove(name: string): void {
+    this.bytes -= statSync(this.pathOf(name), { throwIfNoEntry: false })?.size ?? 0
     rmSync(this.pathOf(name), { recursive: true, force: true })
     this.sizes.delete(name)
   }

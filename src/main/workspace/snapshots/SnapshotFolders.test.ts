@@ -20,7 +20,7 @@ import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { bytesOf, pathOf } from './bytePaths'
-import { usualLimits } from './limits'
+import { type Limits, usualLimits } from './limits'
 import type { Change } from './snapshot'
 import { SnapshotFolders } from './SnapshotFolders'
 
@@ -447,6 +447,25 @@ it('deletes the largest copies if all take too much space, first those that can 
   rmSync(join(project, 'notes.md'))
   expect(take().problems).toEqual([])
   expect(copies()).toContain('a\n')
+})
+
+it('first deletes copies from the middle of tasks, and what is recent only if the disk is full', () => {
+  const versions = ['1', '2', '3', '4'].map((version) => version.repeat(100))
+  const usedAfter = (limits: Partial<Limits>) => {
+    snapshots = new SnapshotFolders(store, { ...usualLimits, ...limits })
+    for (const version of versions) {
+      write({ 'notes.md': version })
+      take()
+    }
+    const copiesWith = (texts: string[]) =>
+      readdirSync(join(store, 'copies')).filter((name) => texts.includes(copyOf(name)))
+    const needed = copiesWith(versions.slice(0, 3))
+    expect(snapshots.isFull()).toBe(true)
+    snapshots.prune({ needed, middle: copiesWith(versions.slice(1, 3)), since: Date.now() - hour })
+    return versions.filter((version) => copies().includes(version))
+  }
+  expect(usedAfter({ storeBytes: 150 })).toEqual([versions[0], versions[3]])
+  expect(usedAfter({ spareBytes: 1e15 })).toEqual([])
 })
 
 it('starts again if the store was deleted', () => {

@@ -18,8 +18,12 @@ import { SnapshotHistory } from './SnapshotHistory'
 export interface Needs {
   /** The copies that an undo needs. */
   needed: readonly string[]
-  /** The start time of the oldest command that may still be running. */
+  /** Those of them that only restore a state in the middle of a task. */
+  middle?: readonly string[]
+  /** Copies that were used since this time are only deleted if the disk is full, except those in `middle`. */
   since: number
+  /** The start time of the oldest running command. Nothing that it needs is deleted. */
+  running?: number
 }
 
 /** The snapshots of all folders, with a common store of copies. All methods block, so they run in a worker. */
@@ -109,21 +113,30 @@ export class SnapshotFolders {
     for (const copy of copies) this.copies.remove(copy)
   }
 
+  /** Whether the copies take too much space. Then `prune` must be called. */
+  isFull(): boolean {
+    return this.copies.bytes > this.limits.storeBytes || this.copies.freeBytes() < this.limits.spareBytes
+  }
+
   /**
    * Deletes everything older than 14 days and then, if the rest is too large, the largest files. Copies that only
    * snapshots use are deleted before those that an undo needs, since the next snapshot can make them again.
    */
-  prune({ needed, since }: Needs, now = Date.now()): void {
+  prune({ needed, middle = [], since, running = Infinity }: Needs, now = Date.now()): string[] {
     // The folder in which earlier program versions kept copies.
     rmSync(join(dirname(this.store), 'snapshots'), { recursive: true, force: true })
     const isNeeded = new Set(needed)
+    const isMiddle = new Set(middle)
     const isSeen = new Set<string>()
+    const isRecent = new Set<string>()
     const isInUse = new Set<string>()
     for (const history of this.forgetOld(since, now)) {
       for (const copy of history.copies()) isSeen.add(copy)
-      for (const copy of history.copies(since)) isInUse.add(copy)
+      for (const copy of history.copies(since)) isRecent.add(copy)
+      for (const copy of history.copies(Math.min(running, history.last))) isInUse.add(copy)
     }
     const copies = this.copies.list().filter(({ name, changed }) => {
+      if (changed > since) isRecent.add(name)
       if (isNeeded.has(name) || isSeen.has(name)) return true
       if (changed <= since) this.copies.remove(name)
       else isInUse.add(name) // its change is about to be recorded
@@ -131,8 +144,17 @@ export class SnapshotFolders {
     })
     const files = [...copies, ...this.replacedFiles(now - undoLimitMs)].toSorted((a, b) => b.size - a.size)
     const used = files.reduce((sum, { size }) => sum + size, 0)
-    const room = Math.min(this.limits.storeBytes, used + this.copies.freeBytes() - this.limits.spareBytes)
-    const isSpare = ({ name }: { name: string }) => isSeen.has(name) && !isNeeded.has(name)
+    const diskRoom = used + this.copies.freeBytes() - this.limits.spareBytes
+    const room = Math.min(this.limits.storeBytes, diskRoom)
+    const stages = files.map((file) => {
+      const { name } = file
+      if (isMiddle.has(name) && !isInUse.has(name)) return { ...file, stage: 0, room }
+      const isLast = isNeeded.has(name) || !isSeen.has(name)
+      return isRecent.has(name)
+        ? { ...file, stage: isLast ? 4 : 3, room: diskRoom }
+        : { ...file, stage: isLast ? 2 : 1, room }
+    })
+    const deleted: string[] = []
     let left = used
     for (const { name, size } of [...files.filter(isSpare), ...files.filter((file) => !isSpare(file))]) {
       if (left <= room) break

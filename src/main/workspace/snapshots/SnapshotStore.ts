@@ -53,8 +53,16 @@ export class SnapshotStore {
     await this.ask({ kind: 'release', copies })
   }
 
-  async prune(needs: Needs): Promise<void> {
-    await this.ask({ kind: 'prune', needs }).catch((error: unknown) => {
+  /** Whether the copies take too much space. Then `prune` must be called. */
+  isFull(): Promise<boolean> {
+    return this.ask({ kind: 'isFull' })
+  }
+
+  /** Deletes what is too old or too large. Returns the names of the deleted copies that an undo needs. */
+  async prune(needs: Needs): Promise<string[]> {
+    try {
+      return await this.ask({ kind: 'prune', needs })
+    } catch (error) {
       if (error !== closed) console.warn('[Snapshots] 无法清理旧的副本:', error)
     })
   }

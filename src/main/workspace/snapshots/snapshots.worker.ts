@@ -8,6 +8,7 @@ export type SnapshotRequest =
   | { kind: 'unkept'; folders: readonly string[]; paths: readonly string[] }
   | { kind: 'changes'; since: Snapshot }
   | { kind: 'release'; copies: readonly string[] }
+  | { kind: 'isFull' }
   | { kind: 'prune'; needs: Needs }
 
 let snapshots: SnapshotFolders | undefined
@@ -23,6 +24,8 @@ answerRequests((request: SnapshotRequest): Snapshot | string[][] | Change[] | vo
       return snapshots.changesSince(request.since)
     case 'release':
       return snapshots.release(request.copies)
+    case 'isFull':
+      return snapshots.isFull()
     case 'prune':
       return snapshots.prune(request.needs)
   }
