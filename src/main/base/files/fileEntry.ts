@@ -38,10 +38,10 @@ export function entriesIn(folder: string): Dirent[] {
   }
 }
 
-/** Whether an error means that a file or folder doesn't exist. */
+/** Whether an error means that a file or folder doesn't exist. A link to itself leads nowhere, either. */
 export function isMissing(error: unknown): boolean {
-  const { code } = (error ?? {}) as NodeJS.ErrnoException
-  return code === 'ENOENT' || code === 'ENOTDIR'
+  const { code = '' } = (error ?? {}) as NodeJS.ErrnoException
+  return ['ENOENT', 'ENOTDIR', 'ELOOP'].includes(code)
 }
 
 /** For `.catch(…)`: returns undefined if the file doesn't exist, and throws all other errors. */

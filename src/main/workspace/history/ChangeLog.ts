@@ -42,6 +42,8 @@ export interface Change {
   former?: { mode: number; modified: number }
   /** An id that all changes of one command share: they are undone together. */
   command?: string
+  /** The change was undone, but a folder that it had created still contains files of others. */
+  isUndone?: true
   /** A folder or modification time that changed along with other changes, and is restored with them. */
   isSide?: true
 }
@@ -61,6 +63,8 @@ type Line = { change: Change } | { after: [id: string, after: Version | null] } 
 export class ChangeLog {
   private readonly byId = new Map<string, Change>()
   private readonly byPath = new Map<string, Change[]>()
+  /** Moves by the former path. */
+  private readonly moves = new Map<string, Set<Change>>()
   /** Stored in a file of their own, because earlier versions of the program can't read other lines in the log. */
   private undoneChanges: UndoneChange[] = []
   private readonly writes = new KeyedQueue()
@@ -82,12 +86,32 @@ export class ChangeLog {
     return this.byPath.get(path) ?? []
   }
 
+  /**
+   * Returns all later changes of a change's path, including moves away from it, oldest first. The time is negative if an
+   * undone change is made again.
+   */
+  after({ path, time }: Change): Change[] {
+    return [...this.of(path), ...(this.moves.get(path) ?? [])]
+      .filter((change) => change.time > Math.abs(time))
+      .toSorted((a, b) => a.time - b.time)
+  }
+
   get(id: string): Change | undefined {
     return this.byId.get(id)
   }
 
+  /** Returns all folders that contain changed files or folders, apart from some changes. */
+  foldersInUse(without: ReadonlySet<string>): Set<string> {
+    const folders = new Set<string>()
+    for (const { id, path, movedFrom = path, isUndone } of this.byId.values())
+      if (!without.has(id) && !isUndone)
+        for (const folder of [path, movedFrom].flatMap((each) => foldersUpFrom(dirname(each))))
+          folders.add(folder)
+    return folders
+  }
+
   ofCommand(command: string): Change[] {
-    return [...this.byId.values()].filter((change) => change.command === command)
+    return [...this.byId.values()].filter((change) => change.command === command && !change.isUndone)
   }
 
   /** Returns the ids of all changes by these tasks, oldest first. */
@@ -115,6 +139,12 @@ export class ChangeLog {
       'log',
       changes.map((change) => ({ change })),
     )
+  }
+
+  /** Replaces the records of changes by others with the same ids. */
+  async replace(changes: readonly Change[]): Promise<void> {
+    this.removeFromIndex(changes.map(({ id }) => id))
+    await this.add(changes)
   }
 
   async end(change: Change, after: Version | null): Promise<void> {
@@ -155,7 +185,7 @@ export class ChangeLog {
   async addAgain(changes: readonly Change[]): Promise<void> {
     if (changes.length === 0) return
     const back = changes.map(({ id }) => id)
-    await this.add(changes)
+    await this.replace(changes)
     this.removeUndone(back)
     await this.write('undone', [{ back }])
   }
@@ -216,6 +246,19 @@ export class ChangeLog {
     }
   }
 
+  /** Writes the log and these copies to the disk, so that they survive a power failure. */
+  async flush(...copies: string[]): Promise<void> {
+    const paths = copies.map((name) => this.copyPath(name))
+    await flushCopies(paths, [join(this.place, 'log'), ...(paths.length > 0 ? [copiesIn(this.place)] : [])])
+  }
+
+  /** Stores a text in the same way as `copy` stores a file. */
+  async keepBytes(bytes: Buffer): Promise<string> {
+    const fresh = this.copyPath(`new-${this.newId()}`)
+    await writeFile(fresh, bytes, { mode: 0o600 })
+    return this.copy(fresh).finally(() => rm(fresh, { force: true }))
+  }
+
   /** Keeps a file that is about to be deleted: by a hard link if possible, else by a copy. */
   async keepDeleted(file: string): Promise<string> {
     const name = this.newId()
@@ -266,8 +309,10 @@ export class ChangeLog {
   }
 
   private apply(line: Line): void {
-    if ('change' in line) this.addToIndex(line.change)
-    else if ('gone' in line) this.removeFromIndex(line.gone)
+    if ('change' in line) {
+      this.removeFromIndex([line.change.id])
+      this.addToIndex(line.change)
+    } else if ('gone' in line) this.removeFromIndex(line.gone)
     else {
       const change = this.byId.get(line.after[0])
       if (change) change.after = line.after[1]
@@ -278,6 +323,8 @@ export class ChangeLog {
     if (this.byId.has(change.id)) return
     this.lastTime = Math.max(this.lastTime, change.time)
     this.byId.set(change.id, change)
+    if (change.movedFrom !== undefined)
+      this.moves.set(change.movedFrom, (this.moves.get(change.movedFrom) ?? new Set()).add(change))
     const changes = this.byPath.get(change.path)
     if (!changes) this.byPath.set(change.path, [change])
     else changes.splice(changes.findLastIndex(({ time }) => time <= change.time) + 1, 0, change)
@@ -287,7 +334,9 @@ export class ChangeLog {
     const paths = new Set<string>()
     for (const id of ids) {
       const change = this.byId.get(id)
-      if (change) paths.add(change.path)
+      if (!change) continue
+      paths.add(change.path)
+      this.moves.get(change.movedFrom ?? '')?.delete(change)
       this.byId.delete(id)
     }
     for (const path of paths) {

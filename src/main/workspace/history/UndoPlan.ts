@@ -29,6 +29,7 @@ export class UndoPlan {
   /** The changes that are reverted at each path. */
   readonly changes = new Map<string, Change[]>()
   readonly left: LeftChange[] = []
+  private readonly planned = new Set<string>()
   /** The state of each path when the undo was planned, by which later writes of others are noticed. */
   private readonly seen = new Map<string, string>()
 
@@ -64,9 +65,61 @@ export class UndoPlan {
     for (const [path, content] of results) this.contents.set(path, content)
     for (const [{ movedFrom = '' }, content] of moves) this.contents.set(movedFrom, content)
     for (const change of changes)
-      if (results.has(change.path) || isNewFolder(change))
+      if (results.has(change.path) || isNewFolder(change)) {
+        this.planned.add(change.id)
         for (const path of [change.path, change.movedFrom ?? change.path])
           this.changes.set(path, [...new Set([...(this.changes.get(path) ?? []), change])])
+      }
+  }
+
+  /** Returns the planned changes for which there is no whole copy of the former content. */
+  async findWithoutCopy(): Promise<Change[]> {
+    const found: Change[] = []
+    await inParallel(this.contents.values(), 8, async (content) => {
+      if (!content || !('version' in content)) return
+      const { version } = content
+      const isMade = version.link !== undefined || (version.isFolder && version.copy === undefined)
+      if (isMade || (await this.log.isWhole(version))) return
+      const all = [...this.changes.values()].flat()
+      found.push(...all.filter(({ before }) => before === version))
+    })
+    return found
+  }
+
+  private async planWithout(
+    change: Change,
+    results: Map<string, Planned>,
+    moves: Map<Change, Planned>,
+  ): Promise<void> {
+    if (isNewFolder(change)) return // it is removed once it is empty
+    if (this.withoutCopy.has(change)) return this.skip(change, '没有这个文件以前的完整副本，无法恢复')
+    if (this.isReplaced(change)) return this.skip(change, '之后的任务移动或替换了这个文件，要先撤销那个任务')
+    const aside = this.contents.has(change.path) ? undefined : await findAside(change)
+    const here = aside ?? (await this.contentAt(change.path))
+    if (change.movedFrom !== undefined) {
+      // An earlier, interrupted undo may have moved the file back already.
+      const isBack =
+        !here && (await this.isVersion(await this.contentAt(change.movedFrom), change.after ?? null))
+      if (here || isBack) moves.set(change, here ?? { at: change.movedFrom })
+      if (here || isBack) results.set(change.path, change.before && { version: change.before })
+      else this.skip(change, '文件已经不在移动后的位置')
+      return
+    }
+    const restored = await this.contentWithout(change, here)
+    if (restored !== undefined) results.set(change.path, restored)
+    else if (this.mayReplace) results.set(change.path, change.before && { version: change.before })
+    else this.skipConflict(change)
+  }
+
+  /** Whether a later change, which isn't undone, has moved the file or put another one in its place. */
+  private isReplaced(change: Change): boolean {
+    const laterAt = (path: string) =>
+      this.log.after({ ...change, path }).filter(({ isSide, id }) => !isSide && !this.planned.has(id))
+    if (change.movedFrom === undefined)
+      return laterAt(change.path).some(({ movedFrom }) => movedFrom !== undefined)
+    const isOther = ({ movedFrom, before, after }: Change) =>
+      movedFrom !== undefined || !before || after === null
+    return laterAt(change.path).some(isOther) || laterAt(change.movedFrom).length > 0
   }
 
   /** Throws if others have changed the file since the undo was planned. */

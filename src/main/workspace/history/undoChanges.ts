@@ -22,6 +22,7 @@ import { inParallel } from '../../../shared/inParallel'
 import type { Change, ChangeLog, Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
 import { copyAsOwner, openFolders } from './ownerAccess'
+import { withoutEarlier } from './withoutEarlier'
 import { asidePath, type LeftChange, type Planned, UndoPlan } from './UndoPlan'
 
 export interface UndoOutcome {
@@ -172,10 +173,52 @@ class Undo {
   async finish(): Promise<Pick<UndoOutcome, 'undone' | 'sides' | 'kept'>> {
     const failed = new Set(this.plan.left.map(({ id }) => id))
     const undone = this.plannedChanges().filter(({ id }) => !failed.has(id))
-    await this.log.drop(undone)
-    const sides = await this.restoreFolders(undone)
-    await this.log.drop(sides)
+    // A change may only be forgotten once a power failure can no longer bring it back.
+    const changed = [...this.open].flatMap(([path, content]) =>
+      content && 'at' in content ? [path, content.at] : [path],
+    )
+    await flushFiles([...new Set(changed.map((path) => dirname(path)))])
+    await this.restoreModes(undone)
+    for (const { id } of undone) this.gone.add(id)
+    const settled = await this.restoreFolders(undone)
+    const all = [...new Set([...undone, ...settled])]
+    await this.takeOut(all)
+    const sides = settled.filter((change) => !change.isUndone && !undone.includes(change))
+    const used = this.log.foldersInUse(this.gone)
+    // A new folder is removed with the last change inside it, which may be undone later.
+    const isLeft = ({ path, time, before, after }: Change) =>
+      time > 0 && !before && after?.isFolder && (used.has(path) || existsSync(path))
+    await this.log.replace(all.filter(isLeft).map((change) => ({ ...change, isUndone: true })))
+    await this.log.drop(all.filter((change) => !isLeft(change)))
     return { undone, sides, kept: this.keptFiles.length === 1 ? this.keptFiles[0] : this.keptFolder }
+  }
+
+  /** Restores the modes of files whose content others have changed since. */
+  private async restoreModes(undone: readonly Change[]): Promise<void> {
+    for (const { path, before, after } of undone.toSorted((a, b) => b.time - a.time)) {
+      const content = this.plan.contents.get(path)
+      if (!content || 'version' in content || before?.mode === undefined || before.mode === after?.mode)
+        continue
+      const found = await lstat(path).catch(ignoreMissing)
+      if (found?.isFile() && (found.mode & 0o7777) === after?.mode) await chmod(path, before.mode)
+    }
+  }
+
+  /** Changes the records of later changes as if the undone ones had never been made. */
+  private async takeOut(undone: readonly Change[]): Promise<void> {
+    for (const change of undone) this.gone.add(change.id)
+    for (const command of newestFirst(undone)) {
+      const changed: Change[] = []
+      for (const change of command)
+        for (const later of this.log.after(change)) {
+          if (this.gone.has(later.id)) continue
+          changed.push(await withoutEarlier(later, change, this.plan, this.log))
+          // What was created there afterwards has nothing to do with the undone change.
+          const isGone = (later.before && later.after === null) || later.path !== change.path
+          if (isGone && (later.before?.isFolder || !this.plan.mayReplace)) break
+        }
+      await this.log.replace(changed)
+    }
   }
 
   private plannedChanges(): Change[] {
@@ -322,7 +365,7 @@ class Undo {
   private async restoreFolders(undone: readonly Change[]): Promise<Change[]> {
     const settled: Change[] = []
     for (const command of newestFirst(undone.filter(({ command }) => command !== undefined))) {
-      const changes = this.log.ofCommand(command[0]!.command!)
+      const changes = this.log.ofCommand(command[0]!.command!).filter(({ id }) => !this.gone.has(id))
       const isWhole = changes.every(({ isSide }) => isSide)
       // A later command may have changed the permissions of the same folders.
       const folders = command.filter(({ before, after }) => (before ?? after)?.isFolder)
@@ -330,7 +373,8 @@ class Undo {
       const all = [...(isWhole ? changes : []), ...folders].toSorted((a, b) => b.path.length - a.path.length)
       // A folder that has lost its permissions must be open before those inside it can be restored.
       for (const { path, before } of all.toReversed())
-        if (before?.isFolder) await chmod(path, (before.mode ?? 0) | 0o700).catch(returnFalse) // deleted
+        if (before?.isFolder && isFolder(path))
+          await chmod(path, (before.mode ?? 0) | 0o700).catch(returnFalse)
       for (const change of all) await this.restoreSideChange(change)
       if (isWhole) settled.push(...changes)
     }
@@ -341,8 +385,15 @@ class Undo {
       for (let path = start; ; path = dirname(path)) {
         const made = this.log
           .of(path)
-          .findLast((each) => !each.before && tasks.has(each.taskId) && !isSettled.has(each))
-        if (!made?.after?.isFolder || !(await rmdir(path).then(returnTrue, returnFalse))) break
+          .findLast(
+            (each) =>
+              !each.before &&
+              (each.isUndone || tasks.has(each.taskId)) &&
+              !this.gone.has(each.id) &&
+              !isSettled.has(each),
+          )
+        if (!made?.after?.isFolder) break
+        await rmdir(path).catch(returnFalse) // it stays if others have files in it
         settled.push(made)
       }
     return settled
