@@ -1,11 +1,24 @@
 import { randomBytes } from 'node:crypto'
 import { constants, createReadStream } from 'node:fs'
-import { appendFile, chmod, copyFile, link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import {
+  appendFile,
+  chmod,
+  copyFile,
+  link,
+  mkdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { isRecord } from '../../../shared/record'
 import { ignoreMissing } from '../../base/files/fileEntry'
-import { copiesIn, copyHash } from '../snapshots/CopyStore'
+import { flushFiles } from '../../base/files/flushFiles'
+import { foldersUpFrom } from '../../base/files/paths'
+import { copiesIn, copyHash, flushCopies, isFlushed } from '../snapshots/CopyStore'
 import { undoLimitMs } from '../../../shared/agent/undoLimitMs'
 
 /** The state of a path at one time. */
@@ -229,16 +242,39 @@ export class ChangeLog {
     return join(copiesIn(this.place), name)
   }
 
+  /** Returns the content of a copy; undefined if it was deleted or is damaged. */
+  async readCopy({ copy, size }: Version): Promise<Buffer | undefined> {
+    const bytes = copy === undefined ? undefined : await readFile(this.copyPath(copy)).catch(ignoreMissing)
+    const isWhole = isHash(copy)
+      ? bytes && copyHash().update(bytes).digest('hex') === copy
+      : size === bytes?.length
+    return isWhole ? bytes : undefined
+  }
+
+  /** Whether a copy exists and still has the content that it was made with. */
+  async isWhole({ copy, size }: Version): Promise<boolean> {
+    const found = copy === undefined ? undefined : await stat(this.copyPath(copy)).catch(ignoreMissing)
+    if (found?.isDirectory()) return true
+    if (!found || (size ?? found.size) !== found.size) return false
+    return !isHash(copy) || (await hashOf(this.copyPath(copy!))) === copy
+  }
+
+  /** Whether a copy is certainly complete, also after a power failure. Doesn't read it. */
+  async isFlushed({ copy, size }: Version): Promise<boolean> {
+    const found = copy === undefined ? undefined : await stat(this.copyPath(copy)).catch(ignoreMissing)
+    if (!isHash(copy)) return found !== undefined
+    return found !== undefined && found.size === size && isFlushed(found)
+  }
+
   /** Copies a file into the store, which snapshots use too, and returns the copy's name. */
   async copy(file: string): Promise<string> {
     const fresh = this.copyPath(`new-${this.newId()}`)
     try {
       await copyFile(file, fresh, constants.COPYFILE_FICLONE)
       await chmod(fresh, 0o600) // the file may contain keys
-      const hash = copyHash()
-      for await (const piece of createReadStream(fresh)) hash.update(piece as Buffer)
-      const name = hash.digest('hex')
-      await rename(fresh, this.copyPath(name))
+      const name = await hashOf(fresh)
+      if (await this.isFlushed({ copy: name, size: (await stat(fresh)).size })) await rm(fresh)
+      else await rename(fresh, this.copyPath(name))
       return name
     } catch (error) {
       await rm(fresh, { force: true })
@@ -356,6 +392,7 @@ export class ChangeLog {
     return this.writes.run(file, async () => {
       const fresh = join(this.place, `${file}.new`)
       await writeFile(fresh, inLines(lines), { mode: 0o600 })
+      await flushFiles([fresh]) // before it replaces the old file
       await rename(fresh, join(this.place, file))
     })
   }
@@ -366,6 +403,15 @@ type File = 'log' | 'undone'
 type UndoneLine = UndoneChange | { back: string[] }
 
 const inLines = (lines: object[]): string => lines.map((line) => `${JSON.stringify(line)}\n`).join('')
+
+/** A file that was kept when it was deleted has another name, because it was not read. */
+const isHash = (copy = '') => /^[\da-f]{64}$/.test(copy)
+
+async function hashOf(path: string): Promise<string> {
+  const hash = copyHash()
+  for await (const piece of createReadStream(path)) hash.update(piece as Buffer)
+  return hash.digest('hex')
+}
 
 function parseLine(text: string): object | undefined {
   try {

@@ -315,3 +315,27 @@ it('frees the space of deleted files on request', async () => {
   expect(Number(holds())).toBe(0)
   expect(await undo([change!])).toMatchObject({ undone: [], left: [{ id: change!.backupId }] })
 })
+
+it('marks what another program saves while a command runs that names its files', async () => {
+  const changed = async (changesOnlyNamed: boolean) => {
+    const end = await newTracker().begin({ ...call('task', ['notes.md']), changesOnlyNamed })
+    run('echo 1 >> notes.md; echo 2 >> shared.txt; cp notes.md notes.md.bak')
+    const { changes } = await end()
+    return changes.flatMap(({ path, isForeign }) => (isForeign ? path.slice(workspace.length + 1) : []))
+  }
+  expect(await changed(true)).toEqual(['shared.txt'])
+  expect(await changed(false)).toEqual([])
+})
+
+it('leaves only a link as it is that was changed since', async () => {
+  run('mkdir v1 v2')
+  const end = await track('task')
+  run('ln -s v1 current; echo new > notes.md')
+  const { changes } = await end()
+  run('ln -sfn v2 current')
+  expect((await undo(changes)).left).toMatchObject([{ changedSince: true }])
+  expect([text('notes.md'), readlinkSync(join(workspace, 'current'))]).toEqual([
+    'notes.md\nlast line\n',
+    'v2',
+  ])
+})

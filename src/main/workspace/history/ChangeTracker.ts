@@ -83,7 +83,7 @@ export class ChangeTracker {
 
   /** Takes a first snapshot early: it is slow, and the first command would have to wait for it. */
   prepare(folders: string[]): void {
-    void this.snapshots.take(folders)
+    void this.snapshots.take(folders).then(() => this.snapshots.flush())
   }
 
   /** Called when the program exits. The page may miss further changes, so the next start reports them again. */
@@ -119,22 +119,25 @@ export class ChangeTracker {
       onlyPaths: place.named,
       deleted: place.deleted,
     })
-    const command = { ...place, begun, snapshot }
-    const note = join(this.notes, `${begun}-${randomBytes(4).toString('hex')}.json`)
     // Without the note, the command can still run, for example if the disk is full or read-only.
     await mkdir(this.notes, { recursive: true })
       .then(() => writeFile(note, JSON.stringify(command), { mode: 0o600 }))
       .catch(warn)
-    this.running.set(note, command)
+    await this.snapshots.flush([note, this.notes])
     this.heartbeat ??= setInterval(() => this.touchNotes(), heartbeatMs).unref()
     return async () => {
       const changes = await this.changesOf(command)
       this.running.delete(note)
       changes.problems.push(...(await this.makeRoom()))
       if (this.running.size === 0) this.heartbeat = void clearInterval(this.heartbeat)
+      void this.snapshots.flush() // so that the next command needn't wait for it
       return {
         ...changes,
-        forget: async () => void (this.isClosing || (await rm(note, { force: true }).catch(warn))),
+        forget: async () => {
+          if (this.isClosing) return
+          await getBackupService().flush().catch(warn) // until then, the note is needed after a power failure
+          await rm(note, { force: true }).catch(warn)
+        },
       }
     }
   }

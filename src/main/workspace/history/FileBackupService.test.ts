@@ -1,5 +1,5 @@
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
-import { realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { realpathSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -170,4 +170,43 @@ it('compares the states before and after several changes', async () => {
   const { before, after } = states.get(file)!
   expect([before?.copy, await backups.textOf(before)]).toEqual([after?.copy, lines()])
   expect(states.get(other)?.before).toBeNull()
+})
+
+it('refuses a copy that a power failure has damaged, and leaves the file as it is', async () => {
+  const id = await change(2, 'by a task')
+  const copies = join(root, 'user-data/history/copies')
+  for (const name of readdirSync(copies)) truncateSync(join(copies, name))
+  const now = text()
+  for (const mayReplace of [false, true])
+    expect(await backups.undo([{ filePath: file, backupId: id }], mayReplace)).toMatchObject({
+      undone: [],
+      left: [{ id, error: '没有这个文件以前的完整副本，无法恢复' }],
+    })
+  expect(text()).toBe(now)
+  const next = await change(3, 'by the next one') // its former content needs a new copy
+  expect((await undo(next)).left).toEqual([])
+  expect(text()).toBe(now)
+})
+
+it('has the former content on the disk before a file changes, and the next one soon after', async () => {
+  const copies = join(root, 'user-data/history/copies')
+  const isFlushed = (content: string) =>
+    readdirSync(copies).some(
+      (name) =>
+        readFileSync(join(copies, name), 'utf8') === content && !(statSync(join(copies, name)).mode & 0o200),
+    )
+  const before = text()
+  await changeFile(file, { taskId: 'task' }, () => ({ text: 'new' }))
+  expect(isFlushed(before)).toBe(true)
+  await expect.poll(() => isFlushed('new')).toBe(true)
+})
+
+it('undoes a whole task without the copies from the middle of it', async () => {
+  const before = text()
+  const ids = [await change(2, 'one'), await change(2, 'two'), await change(2, 'three')]
+  const copies = join(root, 'user-data/history/copies')
+  for (const name of backups.middleCopies()) rmSync(join(copies, name), { force: true })
+  expect(await undo(ids[2]!)).toMatchObject({ left: [{ id: ids[2] }] })
+  expect(await undo(...ids)).toMatchObject({ left: [] })
+  expect(text()).toBe(before)
 })

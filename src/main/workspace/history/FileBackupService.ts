@@ -93,6 +93,8 @@ export class FileBackupService {
     const time = this.log.newTime()
     const before = await this.versionAt(file, latest, isDeletion)
     await this.log.add([...(await this.newFolders(file, taskId)), { id, path: file, taskId, time, before }])
+    const isOnDisk = !before?.copy || (await this.log.isFlushed(before))
+    await this.log.flush(...(isOnDisk ? [] : [before.copy!]))
     return id
   }
 
@@ -100,7 +102,16 @@ export class FileBackupService {
   async saveAfter(id: string): Promise<void> {
     await this.log.open()
     const change = this.log.get(id)
-    if (change) await this.log.end(change, await this.versionAt(change.path))
+    if (!change) return
+    const after = await this.versionAt(change.path)
+    await this.log.end(change, after)
+    // Not awaited, because an undo works without this copy. The next change of the file needs it on the disk.
+    void this.flush(...(after?.copy ? [after.copy] : [])).catch(warn)
+  }
+
+  /** Writes the record of all changes and these copies to the disk, so that they survive a power failure. */
+  flush(...copies: string[]): Promise<void> {
+    return this.log.flush(...copies)
   }
 
   /** Forgets the backup of a failed write if the file is unchanged. */
@@ -309,7 +320,7 @@ export class FileBackupService {
   /** Returns changes, oldest first. Skips backups whose write never happened because the program was killed. */
   private async changesAt(file: string): Promise<Change[]> {
     await this.adopt(dirname(file))
-    const all = this.log.of(file).filter(({ isSide }) => !isSide)
+    const all = this.log.of(file).filter(({ isSide, isUndone }) => !isSide && !isUndone)
     const changes: Change[] = []
     for (const [at, change] of all.entries()) {
       const next = all[at + 1]
@@ -359,7 +370,8 @@ export class FileBackupService {
     if (found.isSymbolicLink()) return { link: await readlink(file) }
     const { mode, size, mtimeMs: modified, ino: inode } = found
     const known = latest?.after
-    const isKnown = known?.copy && known.inode === inode && known.modified === modified && known.size === size
+    const isSame = known?.copy && known.inode === inode && known.modified === modified && known.size === size
+    const isKnown = isSame && (await this.log.isFlushed(known))
     // Snapshots don't copy files this large, so there is no copy to share.
     const isTaken = isDeletion && found.nlink === 1 && size > usualLimits.fileBytes
     const copy = isKnown ? known.copy : await (isTaken ? this.log.keepDeleted(file) : this.log.copy(file))
@@ -369,9 +381,7 @@ export class FileBackupService {
   /** Returns a version's content or a link's target; undefined if there was no file or its copy was deleted. */
   private async bytesOf(version: Version | null): Promise<Buffer | undefined> {
     if (version?.link !== undefined) return Buffer.from(version.link)
-    return version?.copy === undefined
-      ? undefined
-      : readFile(this.log.copyPath(version.copy)).catch(ignoreMissing)
+    return version ? this.log.readCopy(version) : undefined
   }
 
   /** Compares with the current file if the last write hasn't ended. */
@@ -410,6 +420,8 @@ function versionOf(kept: Kept | undefined): Version | null {
   const { copy, mode, size, modified, inode } = kept
   return { ...(copy !== undefined && { copy }), mode, size, modified, inode }
 }
+
+const warn = (error: unknown) => console.warn('[History] 无法把副本写到磁盘:', error)
 
 /** A NUL byte marks the content as binary. */
 const noText = Buffer.from('\0')

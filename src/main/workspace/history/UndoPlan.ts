@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { lstat, readFile, readlink } from 'node:fs/promises'
+import { lstat, readlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
+import { inParallel } from '../../../shared/inParallel'
 import { failure } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { decodeText, encodeText, textOf } from '../files/textFormat'
@@ -35,32 +36,21 @@ export class UndoPlan {
 
   constructor(
     private readonly log: ChangeLog,
-    private readonly mayReplace: boolean,
+    readonly mayReplace: boolean,
+    /** Changes that can't be reverted, because there is no whole copy of the former content. */
+    private readonly withoutCopy: ReadonlySet<Change>,
   ) {}
 
   /** Plans to revert changes that belong together. */
   async add(changes: readonly Change[]): Promise<void> {
     const results = new Map<string, Planned>()
     const moves = new Map<Change, Planned>()
-    for (const change of changes) {
-      if (isNewFolder(change)) continue // it is removed once it is empty
-      const aside = this.contents.has(change.path) ? undefined : await findAside(change)
-      const here = aside ?? (await this.contentAt(change.path))
-      if (change.movedFrom !== undefined) {
-        // An earlier, interrupted undo may have moved the file back already.
-        const isBack =
-          !here && (await this.isVersion(await this.contentAt(change.movedFrom), change.after ?? null))
-        if (here || isBack) moves.set(change, here ?? { at: change.movedFrom })
-        if (here || isBack) results.set(change.path, change.before && { version: change.before })
-        else this.skip(change, '文件已经不在移动后的位置')
-        continue
+    for (const change of changes)
+      try {
+        await this.planWithout(change, results, moves)
+      } catch (error) {
+        this.skip(change, failure(error).error)
       }
-      const restored = await this.contentWithout(change, here)
-      if (restored !== undefined) results.set(change.path, restored)
-      else if (this.mayReplace) results.set(change.path, change.before && { version: change.before })
-      else this.skipConflict(change)
-    }
-    for (const [path, content] of results) await this.requireCopy(path, content, changes, results, moves)
     await this.skipBlockedMoves(results, moves)
     for (const [path, content] of results) this.contents.set(path, content)
     for (const [{ movedFrom = '' }, content] of moves) this.contents.set(movedFrom, content)
@@ -137,10 +127,7 @@ export class UndoPlan {
   }
 
   /** Returns the content of a path without this change; undefined if others have changed the same lines. */
-  private async contentWithout(
-    { before, after = null }: Change,
-    here: Planned,
-  ): Promise<Planned | undefined> {
+  async contentWithout({ before, after = null }: Change, here: Planned): Promise<Planned | undefined> {
     if (before?.isFolder || (await this.isVersion(here, after))) return before && { version: before }
     if (await this.isVersion(here, before)) return here // the former content was restored already
     const [now, old, changed] = [
@@ -171,36 +158,18 @@ export class UndoPlan {
     return one !== undefined && other !== undefined && one.equals(other)
   }
 
-  /** Returns undefined for a file that is too large to be compared or merged. */
+  /** Returns undefined for a link, and for a file that is too large to be compared or merged. */
   private async bytesOf(here: Planned): Promise<Buffer | undefined> {
     if (!here) return undefined
     if ('text' in here) return here.text
     if ('version' in here) return this.storedBytes(here.version)
-    return (await lstat(here.at)).size > usualLimits.fileBytes ? undefined : readAsOwner(here.at)
+    const found = await lstat(here.at)
+    return found.isFile() && found.size <= usualLimits.fileBytes ? readAsOwner(here.at) : undefined
   }
 
   private async storedBytes(version: Version | null): Promise<Buffer | undefined> {
     if (version?.copy === undefined || (version.size ?? 0) > usualLimits.fileBytes) return undefined
-    return readFile(this.log.copyPath(version.copy)).catch(ignoreMissing)
-  }
-
-  /** Skips a change if there is no copy of the former content. */
-  private async requireCopy(
-    path: string,
-    content: Planned,
-    changes: readonly Change[],
-    results: Map<string, Planned>,
-    moves: Map<Change, Planned>,
-  ): Promise<void> {
-    if (!content || !('version' in content)) return
-    const { copy, link, isFolder } = content.version
-    if (link !== undefined || (isFolder && copy === undefined)) return
-    const isThere = copy !== undefined && (await lstat(this.log.copyPath(copy)).catch(ignoreMissing))
-    if (isThere) return
-    const change = changes.find((each) => each.path === path)!
-    results.delete(path)
-    moves.delete(change)
-    this.skip(change, '没有这个文件以前的副本，无法恢复')
+    return this.log.readCopy(version)
   }
 
   /** Skips a moved file if another file now has its former path. */

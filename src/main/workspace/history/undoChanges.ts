@@ -1,4 +1,4 @@
-import type { Stats } from 'node:fs'
+import { existsSync, type Stats } from 'node:fs'
 import {
   chmod,
   cp,
@@ -14,8 +14,9 @@ import {
   utimes,
 } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { ignoreMissing } from '../../base/files/fileEntry'
+import { ignoreMissing, isFolder } from '../../base/files/fileEntry'
 import { commonFolder, foldersUpFrom } from '../../base/files/paths'
+import { flushFiles } from '../../base/files/flushFiles'
 import { renamePatiently } from '../../base/files/renamePatiently'
 import { copyWhole, makeFolder, writeWhole } from '../../base/files/writeWhole'
 import { inParallel } from '../../../shared/inParallel'
@@ -98,11 +99,11 @@ async function revert(
     movedFrom === undefined ? [path] : [path, movedFrom],
   )
   return withFilesLocked([...new Set(paths)].toSorted(), async () => {
-    const plan = new UndoPlan(log, mayReplace)
     const closeFolders = await openFolders(paths)
     let undo: Undo
+    let plan: UndoPlan
     try {
-      for (const command of newestFirst(changes.filter(isOpen))) await plan.add(command)
+      plan = await planUndo(log, changes.filter(isOpen), mayReplace)
       undo = new Undo(log, plan)
       await undo.changeFiles()
     } finally {
@@ -111,6 +112,18 @@ async function revert(
     const { undone, sides, kept } = await undo.finish()
     return { undone, sides, left: plan.left, ...(kept && { kept }) }
   })
+}
+
+/** Plans again without the changes whose former content turns out to be missing or damaged. */
+async function planUndo(log: ChangeLog, changes: readonly Change[], mayReplace: boolean): Promise<UndoPlan> {
+  const withoutCopy = new Set<Change>()
+  for (;;) {
+    const plan = new UndoPlan(log, mayReplace, withoutCopy)
+    for (const command of newestFirst(changes)) await plan.add(command)
+    const found = await plan.findWithoutCopy()
+    if (found.length === 0) return plan
+    for (const change of found) withoutCopy.add(change)
+  }
 }
 
 /** Groups the changes by command, since a command is reverted as a whole. The newest group comes first. */
@@ -131,6 +144,8 @@ class Undo {
   private readonly top: string
   private keptFolder: string | undefined
   private readonly keptFiles: string[] = []
+  /** The ids of the changes that are undone. */
+  private readonly gone = new Set<string>()
   /** Files that couldn't be moved back, so nothing may overwrite them. */
   private readonly stuck = new Set<string>()
 
@@ -252,7 +267,10 @@ class Undo {
     const isShared =
       (isRemoved || found.isSymbolicLink()) && (await link(path, place).then(returnTrue, returnFalse))
     if (found.isSymbolicLink() && !isShared) await symlink(await readlink(path), place)
-    else if (!isShared) await copyAsOwner(path, place, found.mode)
+    else if (!isShared) {
+      await copyAsOwner(path, place, found.mode)
+      await flushFiles([place])
+    }
     this.keptFiles.push(place)
   }
 
@@ -395,6 +413,7 @@ class Undo {
         if (!made?.after?.isFolder) break
         await rmdir(path).catch(returnFalse) // it stays if others have files in it
         settled.push(made)
+        isSettled.add(made)
       }
     return settled
   }

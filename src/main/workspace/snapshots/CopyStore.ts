@@ -15,7 +15,10 @@ import {
   writeSync,
   type Stats,
 } from 'node:fs'
+import { chmod, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { flushFiles } from '../../base/files/flushFiles'
+import { inParallel } from '../../../shared/inParallel'
 import type { FilePath } from './bytePaths'
 import { entryOf, isUnchanged, markIfFresh } from './fileState'
 import type { FileEntry } from './snapshotLog'
@@ -32,9 +35,35 @@ export function copiesIn(store: string): string {
   return join(store, 'copies')
 }
 
+/**
+ * Whether a copy is completely on the disk, which its missing write permission says. Any other copy may be incomplete
+ * after a power failure.
+ */
+export function isFlushed({ mode }: Stats): boolean {
+  return (mode & 0o200) === 0
+}
+
+/** Writes copies to the disk, together with other files, and marks them as flushed. */
+export async function flushCopies(copies: readonly string[], others: readonly string[]): Promise<void> {
+  const inodeOf = (path: string) => stat(path).then(({ ino }) => ino, returnNothing)
+  const flushed = new Map<string, number>()
+  await inParallel(copies, 16, async (path) => {
+    const inode = await inodeOf(path)
+    if (inode !== undefined) flushed.set(path, inode)
+  })
+  await flushFiles([...flushed.keys(), ...others])
+  await inParallel(flushed, 16, async ([path, inode]) => {
+    // Another copy of the same content may have replaced it meanwhile.
+    if ((await inodeOf(path)) === inode) await chmod(path, 0o400).catch(returnNothing)
+  })
+}
+
+const returnNothing = () => undefined
+
 /** The copies of the user's files. They are clones if the file system supports that. All methods block. */
 export class CopyStore {
   private readonly folder: string
+  /** The sizes of all copies that are certainly complete. */
   private readonly sizes = new Map<string, number>()
   /** The size of all copies, as far as this store has made them or seen them in its last list. */
   bytes = 0
@@ -45,10 +74,10 @@ export class CopyStore {
   constructor(store: string) {
     this.folder = copiesIn(store)
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
-    for (const { name, size } of this.list()) this.sizes.set(name, size)
+    for (const { name, size, isWhole } of this.list()) if (isWhole) this.sizes.set(name, size)
   }
 
-  /** Whether the copy exists, without reading the disk. */
+  /** Whether a complete copy exists, without reading the disk. */
   has(name: string, size: number): boolean {
     return this.sizes.get(name) === size
   }
@@ -57,15 +86,25 @@ export class CopyStore {
     return join(this.folder, name)
   }
 
-  /** Whether the copy is complete on the disk. A power failure may have truncated it. */
+  /** Whether the copy exists with its whole length. */
   isWhole(name: string, size: number): boolean {
     return statSync(this.pathOf(name), { throwIfNoEntry: false })?.size === size
   }
 
-  list(): { name: string; size: number; changed: number }[] {
-    return readdirSync(this.folder).flatMap((name) => {
+  /** Writes all new copies to the disk, together with other files. */
+  async flush(others: readonly string[]): Promise<void> {
+    const copies = [...this.unflushed].map((name) => this.pathOf(name))
+    await flushCopies(copies, [...others, this.folder])
+    for (const name of this.unflushed) {
       const found = statSync(this.pathOf(name), { throwIfNoEntry: false })
-      return found ? { name, size: found.size, changed: found.ctimeMs } : []
+      if (!found || isFlushed(found)) this.unflushed.delete(name)
+    }
+  }
+
+  list(): { name: string; size: number; changed: number; isWhole: boolean }[] {
+    const copies = readdirSync(this.folder).flatMap((name) => {
+      const found = statSync(this.pathOf(name), { throwIfNoEntry: false })
+      return found ? { name, size: found.size, changed: found.ctimeMs, isWhole: isFlushed(found) } : []
     })
     this.bytes = copies.reduce((sum, { size }) => sum + size, 0)
     return copies

@@ -29,6 +29,8 @@ export interface Needs {
 /** The snapshots of all folders, with a common store of copies. All methods block, so they run in a worker. */
 export class SnapshotFolders {
   private readonly open = new Map<string, FolderSnapshots>()
+  /** The logs that may have new lines since the last flush. */
+  private readonly usedLogs = new Set<string>()
   private copies: CopyStore
   private readonly builds: DeletedBuilds
 
@@ -68,6 +70,16 @@ export class SnapshotFolders {
       isWhole: taken.every(({ isWhole }) => isWhole),
       problems: taken.flatMap(({ problems }) => problems),
     }
+  }
+
+  /**
+   * Writes all copies and logs to the disk, together with other files of the program, so that a power failure can't take
+   * them.
+   */
+  async flush(files: readonly string[]): Promise<void> {
+    const logs = [...this.usedLogs]
+    this.usedLogs.clear()
+    await this.copies.flush([...files, ...logs, this.logs])
   }
 
   /**
@@ -119,8 +131,9 @@ export class SnapshotFolders {
   }
 
   /**
-   * Deletes everything older than 14 days and then, if the rest is too large, the largest files. Copies that only
-   * snapshots use are deleted before those that an undo needs, since the next snapshot can make them again.
+   * Deletes everything older than 14 days and then, if the rest is too large, the largest files: first states in the
+   * middle of tasks, then copies that only snapshots use, since the next snapshot can make them again, and last what an
+   * undo of a whole task needs. Returns the names of the deleted copies that an undo needs.
    */
   prune({ needed, middle = [], since, running = Infinity }: Needs, now = Date.now()): string[] {
     // The folder in which earlier program versions kept copies.
@@ -139,8 +152,7 @@ export class SnapshotFolders {
       if (changed > since) isRecent.add(name)
       if (isNeeded.has(name) || isSeen.has(name)) return true
       if (changed <= since) this.copies.remove(name)
-      else isInUse.add(name) // its change is about to be recorded
-      return changed > since
+      return false // a new copy's change is about to be recorded
     })
     const files = [...copies, ...this.replacedFiles(now - undoLimitMs)].toSorted((a, b) => b.size - a.size)
     const used = files.reduce((sum, { size }) => sum + size, 0)
@@ -156,12 +168,13 @@ export class SnapshotFolders {
     })
     const deleted: string[] = []
     let left = used
-    for (const { name, size } of [...files.filter(isSpare), ...files.filter((file) => !isSpare(file))]) {
-      if (left <= room) break
-      if (isInUse.has(name)) continue
+    for (const { name, size, room } of stages.toSorted((a, b) => a.stage - b.stage)) {
+      if (left <= room || (running < Infinity && isInUse.has(name))) continue
       this.copies.remove(name)
       left -= size
+      if (isNeeded.has(name)) deleted.push(name)
     }
+    return deleted
   }
 
   /** Deletes old files that an undo has replaced, and returns the others by their paths relative to the copies. */
@@ -213,6 +226,7 @@ export class SnapshotFolders {
   private of(folder: string): FolderSnapshots {
     const log = join(this.logs, createHash('sha256').update(folder).digest('hex').slice(0, 32))
     const known = this.open.get(log)
+    this.usedLogs.add(log)
     if (known && existsSync(log)) return known
     if (!existsSync(this.logs)) this.copies = this.openStore()
     const ownData = bytesOf(realPathOf(dirname(this.store)))

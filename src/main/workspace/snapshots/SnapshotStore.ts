@@ -35,6 +35,15 @@ export class SnapshotStore {
   }
 
   /**
+   * Writes all snapshots to the disk, together with other files of the program, so that they survive a power failure.
+   */
+  async flush(files: readonly string[] = []): Promise<void> {
+    await this.ask({ kind: 'flush', files }).catch((error: unknown) => {
+      if (error !== closed) console.warn('[Snapshots] 无法把副本写到磁盘:', error)
+    })
+  }
+
+  /**
    * Copies what is at these paths if possible. Returns for each path the files in it that have no copy, relative to it.
    * An empty text is the path itself.
    */
@@ -64,7 +73,8 @@ export class SnapshotStore {
       return await this.ask({ kind: 'prune', needs })
     } catch (error) {
       if (error !== closed) console.warn('[Snapshots] 无法清理旧的副本:', error)
-    })
+      return []
+    }
   }
 
   /** Stops all work in progress. The store can still be used afterwards. */

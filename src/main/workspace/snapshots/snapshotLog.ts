@@ -1,4 +1,13 @@
-import { closeSync, fstatSync, ftruncateSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  fstatSync,
+  fsyncSync,
+  ftruncateSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  writeSync,
+} from 'node:fs'
 import { isRecord } from '../../../shared/record'
 
 /** The state of a path. */
@@ -96,6 +105,7 @@ export function replaceLog(file: string, lines: readonly LogLine[]): void {
   const fresh = openSync(`${file}.new`, 'w', 0o600)
   try {
     writeAll(fresh, lines)
+    fsyncSync(fresh) // before it replaces the old log
   } finally {
     closeSync(fresh)
   }

@@ -6,6 +6,7 @@ import { type Needs, SnapshotFolders } from './SnapshotFolders'
 export type SnapshotRequest =
   | { kind: 'take'; folders: readonly string[]; named: readonly string[]; deleted: readonly string[] }
   | { kind: 'unkept'; folders: readonly string[]; paths: readonly string[] }
+  | { kind: 'flush'; files: readonly string[] }
   | { kind: 'changes'; since: Snapshot }
   | { kind: 'release'; copies: readonly string[] }
   | { kind: 'isFull' }
@@ -13,13 +14,17 @@ export type SnapshotRequest =
 
 let snapshots: SnapshotFolders | undefined
 
-answerRequests((request: SnapshotRequest): Snapshot | string[][] | Change[] | void => {
+type Answer = Snapshot | Change[] | string[][] | string[] | boolean | void
+
+answerRequests((request: SnapshotRequest): Answer | Promise<void> => {
   snapshots ??= new SnapshotFolders(workerData as string)
   switch (request.kind) {
     case 'take':
       return snapshots.take(request.folders, request.named, request.deleted)
     case 'unkept':
       return snapshots.findUnkept(request.folders, request.paths)
+    case 'flush':
+      return snapshots.flush(request.files)
     case 'changes':
       return snapshots.changesSince(request.since)
     case 'release':
