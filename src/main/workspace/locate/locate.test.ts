@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { dependencyBlocks, formatDependencyPreview } from './dependencyPreview'
@@ -67,4 +67,10 @@ it('remembers where a file was found until the file changes', async () => {
 
 it('finds no folder to open for a path on a disk that doesn’t exist', () => {
   expect(folderToOpen(process.platform === 'win32' ? 'Q:\\a\\b.txt' : '/q/a/b.txt')).toBeUndefined()
+})
+
+it("opens the user's whole library for a new skill, although hidden folders can't be opened", () => {
+  const library = join(homedir(), '.rezazevar/skills')
+  expect(folderToOpen(join(library, 'weekly/SKILL.md'))).toBe(library)
+  expect(folderToOpen(join(homedir(), '.rezazevar/other/a.txt'))).toBeUndefined()
 })

@@ -1,5 +1,6 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isSubPath } from '../../../base/files/paths'
+import { skillLibrary } from '../../../base/program/appFolders'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { createInAdvance } from '../../../tools/commands/sandbox/createInAdvance'
 import { isSandboxOn } from '../../../tools/commands/sandbox/sandbox'
@@ -43,7 +44,7 @@ export async function askForFolders(state: LoopState, run: LoopRun): Promise<Loo
 async function askFor(path: string, state: LoopState, { decisionMgr }: LoopRun): Promise<LoopState> {
   const { choiceIndex, timedOut } = await decisionMgr.requestDecision({
     type: 'step_confirm',
-    question: `📂 任务需要用到工作区之外的这个文件夹，允许读取和修改它吗？\n${path}`,
+    question: `📂 ${path === skillLibrary() ? '任务要修改你的技能库，以后的任务会照里面的技能做事。允许吗？' : '任务需要用到工作区之外的这个文件夹，允许读取和修改它吗？'}\n${path}`,
     options: ['允许', '不允许'],
     timeout: { ms: questionTimeoutMs, notice: `任务不使用 ${path}` },
   })
