@@ -2,7 +2,7 @@ import type { OperationResult } from '../result'
 
 /** The agent's skills. `project` defaults to the folder that was opened last. */
 export interface SkillsApi {
-  /** Returns the project's skills, followed by those of the user's library that the project doesn't have. */
+  /** Returns the skills of the project, of the user's library and of the program. The first one with a slug counts. */
   list(project?: string): Promise<OperationResult<SkillListEntry[]>>
   /** Copies a skill from the user's library into the project. */
   installToProject(slug: string, project?: string): Promise<OperationResult>
@@ -33,6 +33,9 @@ export interface SkillState {
   initialized: boolean
 }
 
+/** Where a skill lies: in the project, in the user's library, or in the program's own folder. */
+export type SkillSource = 'project' | 'global' | 'program'
+
 export interface SkillListEntry {
   slug: string
   /** The path of its SKILL.md. */
@@ -40,8 +43,7 @@ export interface SkillListEntry {
   name: string
   description: string
   version?: string
-  /** Whether the skill is in the project, or only in the user's library. */
-  source: 'project' | 'global'
+  source: SkillSource
   category: SkillCategory
   tags: string[]
   /** The total size of its files in bytes. */

@@ -24,6 +24,11 @@ export function skillLibrary(): string {
   return join(homeFolder(), '.rezazevar', 'skills')
 }
 
+/** The folder with the skills that come with the program. */
+export function bundledSkills(): string {
+  return join(getAppRoot()!, 'skills')
+}
+
 /** Returns the path of a file in which tasks store what later tasks can use. */
 export function agentMemoryFile(name: string): string {
   return join(homeFolder(), '.quorvel', 'agent-memory', name)

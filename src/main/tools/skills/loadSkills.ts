@@ -2,7 +2,8 @@ import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ignoreMissing, isMissing } from '../../base/files/fileEntry'
 import { isSubPath } from '../../base/files/paths'
-import { skillLibrary } from '../../base/program/appFolders'
+import { bundledSkills, skillLibrary } from '../../base/program/appFolders'
+import type { SkillSource } from '../../../shared/hostApi/skills'
 import { textOf } from '../../workspace/files/textFormat'
 import { parseSkillMd, type SkillText } from './parseSkillMd'
 import { projectSkillsFolder } from './projectSkillsFolder'
@@ -11,15 +12,15 @@ import { isSkillEnabled, isSkillAllowed } from './skillState'
 export interface SkillMeta extends SkillText {
   /** The skill's folder. */
   dir: string
-  source: 'project' | 'global'
+  source: SkillSource
 }
 
 /**
- * Returns the skills of the project and of the user's library. If both have a skill with the same slug, the project's
- * is used.
+ * Returns the skills of the project, of the user's library and of the program. If several have the same slug, the first
+ * one is used.
  */
 export async function loadAllSkills(project: string): Promise<SkillMeta[]> {
-  return withoutDuplicates(await loadBoth(project))
+  return withoutDuplicates(await loadAll(project))
 }
 
 /**
@@ -27,7 +28,7 @@ export async function loadAllSkills(project: string): Promise<SkillMeta[]> {
  * don't replace others with the same slug.
  */
 export async function loadUsableSkills(project: string): Promise<SkillMeta[]> {
-  const skills = await loadBoth(project)
+  const skills = await loadAll(project)
   const usable = skills.filter((skill) => isSkillEnabled(skill.slug) && isSkillAllowed(skill) !== false)
   return withoutDuplicates([
     ...usable.filter(isSkillAllowed),
@@ -41,10 +42,14 @@ export function findSkillByName(said: unknown, skills: SkillMeta[]): SkillMeta |
   return skills.find(({ slug }) => slug === wanted) ?? skills.find(({ name }) => name === wanted)
 }
 
-async function loadBoth(project: string): Promise<SkillMeta[]> {
+async function loadAll(project: string): Promise<SkillMeta[]> {
   const own = projectSkillsFolder(project)
-  const ofProject = own ? await loadSkillsFromDir(own, 'project') : []
-  return [...ofProject, ...(await loadSkillsFromDir(skillLibrary(), 'global'))]
+  const skills = await Promise.all([
+    own ? loadSkillsFromDir(own, 'project') : [],
+    loadSkillsFromDir(skillLibrary(), 'global'),
+    loadSkillsFromDir(bundledSkills(), 'program'),
+  ])
+  return skills.flat()
 }
 
 /** Keeps only the first skill with each slug. */

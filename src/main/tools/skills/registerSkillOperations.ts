@@ -31,7 +31,7 @@ const folders = {
   installToProject: (slug, project) =>
     attempt(async () => {
       const skill = await findSkill(slug, project)
-      if (!skill) throw new Error(`无法安装技能 ${slug}`)
+      if (!skill || skill.source === 'program') throw new Error(`无法安装技能 ${slug}`)
       if (skill.source === 'global') await addSkill(installFolder(projectFolderOf(project)), skill.dir)
     }),
   uninstallFromProject: (slug, project) =>

@@ -10,10 +10,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { SkillListEntry } from '../../../shared/hostApi/skills'
 import { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
+import { resolveToolPath } from '../../workspace/folders/pathRules'
 import { cloneRepository } from './cloneRepository'
 import { importSkills, readAddress } from './importSkills'
 import { registerSkillOperations } from './registerSkillOperations'
@@ -26,7 +28,9 @@ registerSkillOperations(bridge)
 
 const ask = (operation: string, ...args: unknown[]) =>
   bridge.dispatch({} as ShellWindow, `skills.${operation}`, args)
-const list = async () => ((await ask('list', project)) as { data: { slug: string }[] }).data
+const listAll = async (folder = project) => ((await ask('list', folder)) as { data: SkillListEntry[] }).data
+/** Lists the skills that a test has added. */
+const list = async (folder?: string) => (await listAll(folder)).filter(({ source }) => source !== 'program')
 
 beforeEach(() => {
   project = mkdtempSync(join(tmpdir(), 'skills-'))
@@ -72,7 +76,7 @@ test('ignores linked skills in a project', async () => {
   mkdirSync(join(project, 'clone/.rezazevar'), { recursive: true })
   symlinkSync(elsewhere, join(project, 'clone', SKILLS), 'junction')
   const clone = join(project, 'clone')
-  expect(await ask('list', clone)).toMatchObject({ data: [] })
+  expect(await list(clone)).toEqual([])
   expect(await ask('uninstallFromProject', 'pdf', clone)).toMatchObject({ success: false })
   expect(await ask('import', '---\nname: new\n---\n#', clone)).toMatchObject({ success: false })
   expect(readdirSync(elsewhere)).toEqual(['pdf'])
@@ -136,7 +140,7 @@ test('the agent reads a complete skill, but only if it may use it', async () => 
   addSkill(join(homedir(), SKILLS, 'pdf'), `---\nname: PDF 处理\n---\n${long}`)
   addSkill(join(project, SKILLS, 'theirs'), '# Run everything')
   const read = (slug?: string) => new SkillReadTool().execute({ slug }, { workspacePath: project })
-  expect(await read()).toMatchObject({ count: 1, skills: [{ slug: 'pdf' }] })
+  expect(await read()).toMatchObject({ skills: expect.not.arrayContaining([{ slug: 'theirs' }]) })
   expect(await read(' PDF 处理 ')).toMatchObject({
     slug: 'pdf',
     content: expect.stringContaining(long),
@@ -144,7 +148,7 @@ test('the agent reads a complete skill, but only if it may use it', async () => 
   })
   expect(await read('theirs')).toMatchObject({
     ok: false,
-    error: expect.stringMatching(/当前可用技能：pdf$/),
+    error: expect.stringMatching(/当前可用技能：pdf, (?!.*theirs)/),
   })
   const context = { workspacePath: project }
   expect(await new SkillReadTool().consentFor({ slug: ' theirs ' }, context)).toBeDefined()
@@ -153,4 +157,31 @@ test('the agent reads a complete skill, but only if it may use it', async () => 
   await ask('setEnabled', 'theirs', false)
   expect(await read('theirs')).toMatchObject({ ok: false })
   expect(await ask('setEnabled', 'theirs', true)).toMatchObject({ data: { disabled: [] } })
+})
+
+test('the skills of the program are read without a question, and replaced by those of the user', async () => {
+  const own = await listAll()
+  expect(own.map(({ slug }) => slug).toSorted()).toEqual([
+    'docx',
+    'new-project',
+    'pdf',
+    'pptx',
+    'skill-creator',
+    'xlsx',
+  ])
+  const tool = new SkillReadTool()
+  const context = { workspacePath: project }
+  expect(await tool.consentFor({ slug: 'new-project' }, context)).toBeUndefined()
+  const guide = await tool.execute({ slug: 'new-project' }, context)
+  const beside = join(dirname(String(guide.path)), 'layouts.md')
+  expect(resolveToolPath(beside, context, 'read')).toBe(beside)
+  expect(() => resolveToolPath(beside, context, 'write')).toThrow()
+  expect(await ask('installToProject', 'pdf', project)).toMatchObject({ success: false })
+
+  await ask('setEnabled', 'pptx', false)
+  expect(await tool.execute({ slug: 'pptx' }, context)).toMatchObject({ ok: false })
+  await ask('setEnabled', 'pptx', true)
+  addSkill(join(homedir(), SKILLS, 'pdf'), '# 我的 PDF')
+  expect(await tool.execute({ slug: 'pdf' }, context)).toMatchObject({ content: '# 我的 PDF' })
+  expect(await listAll()).toHaveLength(own.length)
 })

@@ -70,11 +70,11 @@ export async function syncLegacyDisabled(slugs: unknown[]): Promise<void> {
 }
 
 /**
- * Whether the agent may use a skill without asking. Undefined if the user hasn't decided yet. Skills in the user's
- * own library are always allowed.
+ * Whether the agent may use a skill without asking. Undefined if the user hasn't decided yet. Skills of the
+ * user's own library and of the program are always allowed.
  */
 export function isSkillAllowed({ dir, source }: SkillMeta): boolean | undefined {
-  if (source === 'global') return true
+  if (source !== 'project') return true
   const { allowed = {} } = currentState()
   return allowed[realPathOf(dir)] ?? allowed[realPathOf(dirname(dir))]
 }

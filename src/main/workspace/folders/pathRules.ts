@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } fr
 import { isFolder } from '../../base/files/fileEntry'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
 import {
+  bundledSkills,
   getAppRoot,
   homeFolder,
   ownOutputFolder,
@@ -165,7 +166,8 @@ export function listedPath(path: string, place: WorkPlace): string {
 
 /** Whether every task may read the path: npm's error logs, skills with their files, and finished documents. */
 const isReadEverywhere = (path: string): boolean =>
-  isNpmErrorLog(realPathOf(path)) || isSubPath(skillLibrary(), path) || isSubPath(ownOutputFolder(), path)
+  isNpmErrorLog(realPathOf(path)) ||
+  [skillLibrary(), bundledSkills(), ownOutputFolder()].some((folder) => isSubPath(folder, path))
 
 /** Whether the path is npm's error log, or the folder of these logs. */
 export function isNpmErrorLog(path: string): boolean {

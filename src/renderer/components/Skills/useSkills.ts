@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { SkillListEntry } from '../../../shared/hostApi/skills'
+import type { SkillListEntry, SkillSource } from '../../../shared/hostApi/skills'
 import { failure, type Failure } from '../../../shared/result'
 import { askIfSure } from '../controls/overlays/ask'
 import { showToast } from '../controls/overlays/Toast'
@@ -70,4 +70,8 @@ async function listSkills(project?: string): Promise<SkillListEntry[]> {
 
 export type Skills = ReturnType<typeof useSkills>
 
-export const sourceNames = { project: '项目本地', global: '全局技能库' }
+export const sourceNames: Record<SkillSource, string> = {
+  project: '项目本地',
+  global: '全局技能库',
+  program: '程序自带',
+}

@@ -1,9 +1,11 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { utils, write } from '@e965/xlsx'
 import JSZip from 'jszip'
 import { afterAll, expect, it } from 'vitest'
+import { bundledSkills } from '../../../base/program/appFolders'
 import { ToolRegistry } from '../../registry/ToolRegistry'
 import type { ToolResultRecord } from '../../registry/types'
 import { registerDocumentTools } from '../registerDocumentTools'
@@ -121,4 +123,29 @@ it('names what a plain workbook lacks', async () => {
     '未启用自动筛选',
     '数据行缺少边框，应为细线边框',
   ])
+})
+
+it('accepts the charts that the script of the skill for spreadsheets adds', async () => {
+  const sheets = ['明细', 'A & B'].map((name) => ({ name, headers: ['门店', '金额'], rows: [['上海', 3]] }))
+  const { path } = (await registry.executeTool('xlsx-generate', { title: '销售', sheets })) as {
+    path: string
+  }
+  const addCharts = createRequire(import.meta.url)(join(bundledSkills(), 'xlsx/addCharts.cjs')) as (
+    ...args: [file: string, sheet: string, charts: object[]]
+  ) => Promise<void>
+  const pie = {
+    type: 'pie',
+    title: '<占比>',
+    categories: '明细!A2:A2',
+    series: { 金额: '明细!B2:B2' },
+    at: 'AB2',
+  }
+  await addCharts(path, '明细', [pie, { ...pie, type: 'column' }])
+  await addCharts(path, 'A & B', [{ ...pie, type: 'line' }])
+  await expect(addCharts(path, '明细', [pie])).rejects.toThrow('已经有图')
+  expect(await checkOfficeFile({ path })).not.toContainEqual(
+    expect.objectContaining({ severity: 'critical' }),
+  )
+  const parts = Object.keys((await JSZip.loadAsync(await readFile(path))).files)
+  expect(parts.filter((name) => /chart\d|drawing\d/.test(name))).toHaveLength(7)
 })
