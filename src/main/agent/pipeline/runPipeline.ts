@@ -39,7 +39,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     onNode(name, state) {
       task.state = state
       task.calls = []
-      if (name === 'execute') checkpoint.save()
+      if (name === 'execute' || name === 'verify') checkpoint.save()
     },
     onResult(state, { ending = { kind: 'answered' }, finalResult = '' }) {
       closed ??= closeTurn(task, state) // later changes by the user are reported to the next turn
