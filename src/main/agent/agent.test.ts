@@ -418,7 +418,13 @@ it.each([
   async (mayOnlyAnswer, requests) => {
     const plan = model('## UI 设计规范\n页头、介绍和联系方式都放在一个页面里，应该使用蓝色。')
     const place = { earlierCalls: [], rolesLeft: ['ui-designer'], rolesAfter: ['test-engineer'] }
-    const assignment = { prompt: '你是「UI设计师」', mayOnlyAnswer, skillGuide: '', ...place }
+    const assignment = {
+      roleName: 'UI设计师',
+      prompt: '你是「UI设计师」',
+      mayOnlyAnswer,
+      skillGuide: '',
+      ...place,
+    }
     const { result } = start(plan.provider, '开发一个书店网站', 'craft', assignment)
     expect((await result).ending).toEqual({ kind: 'answered' })
     expect(plan.asked[0]?.find(({ role }) => role === 'user')?.content).toMatch(

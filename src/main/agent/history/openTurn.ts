@@ -41,7 +41,9 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const { conversation } = task.turn ?? {}
   if (conversation) {
     // A role of the same team has worked before: continue its messages.
-    const messages = [...withOutcomes(conversation), { role: 'user' as const, content: state.rolePrompt }]
+    const news = `轮到${run.assignment?.roleName}` // so that compaction keeps what each role has concluded
+    const message: LLMMessage = { role: 'user', content: state.rolePrompt, news }
+    const messages = [...withOutcomes(conversation), message]
     task.turn?.save(messages)
     return { ...state, messages }
   }

@@ -22,6 +22,7 @@ export interface AgentServices {
 
 /** The work of one team role. */
 export interface Assignment {
+  roleName: string
   /** Tells the model its role. The goal comes before it, or is in the conversation already. */
   prompt: string
   /** Whether the role may end with only an answer, even if the goal asks for changes. */

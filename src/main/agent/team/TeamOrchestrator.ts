@@ -148,6 +148,7 @@ export class TeamOrchestrator {
     const idsFrom = (from: number) => roles.slice(from).map(({ id }) => id)
     const [rolesLeft, rolesAfter] = [idsFrom(firstOpen), idsFrom(at + 1)]
     return {
+      roleName: role.name,
       prompt: rolePrompt(role, { roles, failed: roles.slice(firstOpen, at) }),
       // The last role is asked how the work ends, because its closing call decides that for the whole team.
       mayOnlyAnswer: rolesAfter.length > 0 && !IMPLEMENTATION_ROLE_IDS.includes(role.id),

@@ -82,6 +82,18 @@ test('each role continues the conversation of the previous roles, and so does th
   expect(later).toMatch(/现在你是「UI设计师」.*现在你是「前端工程师」.*现在你是「测试工程师」.*后来呢/)
 })
 
+test('the last role knows what each role has concluded, also after the conversation was compacted', async () => {
+  const { start, services } = team({ execute: nodeExecute, finalize: nodeFinalize })
+  const conclusions = ['颜色用青色。', '首页在 index.html。'].map(
+    (words) => words + '还有很多细节。'.repeat(300),
+  )
+  const provider = { ...scriptedProvider(...conclusions), roomForMessages: () => 7000 }
+  services.createProvider = () => provider
+  await start()
+  const last = requestsOf(provider).requests.findLast((messages) => messages.some(({ summary }) => summary))
+  expect(last?.[1]?.content).toMatch(/【你】颜色用青色[^]*轮到前端工程师）\n【你】首页在 index/)
+})
+
 test('a stopped team goes on with the first role that hasn’t ended, and an answered one with the reply', async () => {
   const begun: string[] = []
   let answer = (_role: string): Promise<StateUpdate> | StateUpdate => ({ iterationCount: 1 })

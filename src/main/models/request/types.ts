@@ -59,7 +59,8 @@ export interface LLMMessage {
   /** The text in this message that the user has written. Everything else was added by the program. */
   said?: string
   /**
-   * That the last turn was interrupted, and what others have changed since. It stays true when the rest is dropped.
+   * That the last turn was interrupted, what others have changed since, or which role of a team has its turn. It stays
+   * true when the rest is dropped.
    */
   news?: string
   /** The answer was stopped or lost its connection after this text. */
