@@ -1,4 +1,5 @@
 import { memo, useEffect, useMemo, useRef, useState, type FocusEvent } from 'react'
+import type { DecisionPrompt } from '../../../../shared/agent/events'
 import type { ConversationPart, ConversationSettings } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { usePageEvent } from '../../../pageEvents'
@@ -24,6 +25,8 @@ import { ReferencePicker } from './pickers/ReferencePicker'
 import { SkillPicker } from './pickers/SkillPicker'
 import { SendControls } from './SendControls'
 import { TextInput, type Picker } from './TextInput'
+import { keptState } from '../transcript/parts/useKeptState'
+import { describePick, finished, type RequirementPick } from '../transcript/questions/requirementPick'
 import { TeamButton } from '../team/TeamButton'
 import { useTeamConfig } from '../team/teamConfig'
 import { ToolsBar } from './ToolsBar'
@@ -82,7 +85,7 @@ const InputArea = memo(function InputArea({ conversation, isAsked }: InputAreaPr
     await allAttached()
     const text = useChatStore.getState().drafts[id]?.trim() ?? ''
     const files = attachmentsOf(id)
-    if (run && question && text) return replyToPrompt(id, run.id, question.promptId, text)
+    if (run && question && text) return replyToPrompt(id, run.id, question, text)
     if (!text && files.length === 0) return
     if (run) return showToast('还在进行中：结束或停止后就能发送')
     closePicker()
@@ -187,8 +190,16 @@ function dropTrigger(conversationId: string): void {
 }
 
 /** Sends the typed text as the answer to the agent's question. For a folder, the user has to use the folder picker. */
-async function replyToPrompt(conversationId: string, taskId: string, promptId: string, text: string) {
-  const reply = await hostApi.agent.respondToPrompt(taskId, text, undefined, promptId)
+async function replyToPrompt(
+  conversationId: string,
+  taskId: string,
+  { promptId, items = [] }: DecisionPrompt,
+  text: string,
+) {
+  const pick = items.length > 0 && (keptState(promptId) as RequirementPick | undefined)
+  const choice = pick && describePick(finished(pick), items)
+  const answer = choice ? `${text}\n（我在列表里已经选了：${choice}）` : text
+  const reply = await hostApi.agent.respondToPrompt(taskId, answer, undefined, promptId)
   if (!reply.success) return showToast('这个问题已经不需要回答了')
   removeFromDraft(conversationId, text)
   if (attachmentsOf(conversationId).length > 0) showToast('附件没有一起发出，会随下一条消息发送')

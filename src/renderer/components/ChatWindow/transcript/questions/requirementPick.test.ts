@@ -3,6 +3,7 @@ import { decodeDecision, encodeRequirements } from '../../../../../shared/agent/
 import {
   beginPick,
   choiceOf,
+  describePick,
   finished,
   withAdded,
   withoutAdded,
@@ -38,6 +39,12 @@ it('includes unfinished edits when the user continues', () => {
     ...{ kind: 'requirements', isAuto: false },
     ...{ select: ['a', 'b', 'c', 'new-1'], add: ['再加一个'], replace: { b: '新的 b' } },
   })
+})
+
+it('describes the selection for a reply in words', () => {
+  expect(describePick(beginPick(items), items)).toBe('')
+  const pick = finished({ ...toggled('a'), edit: { id: 'b', text: '新的 b' }, draft: '再加一个' })
+  expect(describePick(pick, items)).toBe('不做「a」；「b」改为「新的 b」；加上「再加一个」')
 })
 
 it('does not reuse ids', () => {

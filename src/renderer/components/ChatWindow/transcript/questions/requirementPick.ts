@@ -90,3 +90,15 @@ export function choiceOf(pick: RequirementPick, items: Items): RequirementChoice
   const isEdited = add.length > 0 || Object.keys(replace).length > 0
   return { select: !isEdited && isAllSelected(pick, items) ? 'all' : selected, add, replace, isAuto }
 }
+
+/** Describes what the user has changed in the list, for a reply in words; empty without a change. */
+export function describePick({ selected, added, replaced }: RequirementPick, items: Items): string {
+  const isSelected = ({ id }: { id: string }) => selected.includes(id)
+  return [
+    ...items.filter((item) => !isSelected(item)).map(({ label }) => `不做「${label}」`),
+    ...items
+      .filter((item) => isSelected(item) && replaced[item.id])
+      .map(({ id, label }) => `「${label}」改为「${replaced[id]}」`),
+    ...added.filter(isSelected).map(({ text }) => `加上「${text}」`),
+  ].join('；')
+}
