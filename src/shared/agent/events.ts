@@ -114,8 +114,11 @@ export interface AgentEventData {
   tool_output: { id: string; output: string }
   /** Whether the task is running something that the user can skip. `check` names one of the project's own checks. */
   skippable: { canSkip: boolean; check?: { name: string; command?: string } }
-  /** The size of the latest request with its answer: the next request sends all of it again. */
-  context: { contextTokens: number }
+  /**
+   * `contextTokens` is the size of the latest request with its answer: the next request sends all of it again.
+   * `tokenUsage` is the sum so far.
+   */
+  context: { contextTokens: number; tokenUsage?: TokenUsage }
   error: { error: string }
   complete: {
     result: string

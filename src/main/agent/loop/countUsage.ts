@@ -13,7 +13,8 @@ export function countUsage(
   if (!usage) return state
   stream.accumulateTokenUsage(usage)
   const { prompt, completion } = usage
-  stream.emit('context', { contextTokens: prompt + completion })
+  const tokenUsage = stream.getAccumulatedTokenUsage()
+  stream.emit('context', { contextTokens: prompt + completion, tokenUsage })
   const { cost } = calculateCost(modelName || task.config.modelId, prompt, completion)
   return {
     ...state,

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../../shared/agent/events'
 import type { TurnEnding } from '../../../shared/agent/ending'
+import { createTestPage } from '../../services/testPage'
 import { addToolApproval, withEvent, type AgentTask } from './agentTask'
 import { endMessage } from './outcome'
 
@@ -150,6 +151,7 @@ let isElsewhere: boolean
 const update = vi.fn(async () => ({}))
 beforeEach(() => {
   vi.resetModules()
+  createTestPage()
   update.mockClear()
   isElsewhere = false
   const request = async (_: string, { steal }: { steal?: true }, hold: (lock: object | null) => unknown) =>

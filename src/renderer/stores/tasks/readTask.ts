@@ -3,6 +3,7 @@ import type { AgentEvent } from '../../../shared/agent/events'
 import { undoLimitMs } from '../../../shared/agent/undoLimitMs'
 import type { FileChangeInfo } from '../../../shared/agent/work'
 import type { StoredRecord } from '../../../shared/hostApi/database'
+import { recordUsage } from '../recordUsage'
 import { claimTask, releaseTask } from './taskOwner'
 import { isOver, withEvent, updateTaskStatus, type AgentTask, type TaskFileChange } from './agentTask'
 
@@ -41,8 +42,10 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   const { events } = await hostApi.agent.trajectory.load(id)
   const restored = restoreFromEvents(stored, events)
   if (isOver(restored)) return isOurs ? storeRestored(restored) : restored
-  if (isOurs && !taskIds.includes(id))
+  if (isOurs && !taskIds.includes(id)) {
+    recordUsage(restored) // the main process records it only when a task ends
     return storeRestored(updateTaskStatus({ ...restored, error: INTERRUPTED }, 'error'))
+  }
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return restored
 }

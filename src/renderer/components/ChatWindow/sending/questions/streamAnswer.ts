@@ -8,7 +8,7 @@ import type { EditMessage } from '../../../../stores/answers/writeAnswer'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
 import { isSwitchedOn } from '../../state/switches'
 import { questionMessages } from './questionMessages'
-import { recordUsage } from '../recordUsage'
+import { recordUsage } from '../../../../stores/recordUsage'
 
 interface StreamRequest {
   conversationId: string

@@ -1,6 +1,6 @@
-import { getCurrentUser } from '../../../services/session/authSession'
-import { useUsageStore } from '../../../stores/useUsageStore'
-import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { getCurrentUser } from '../services/session/authSession'
+import { useUsageStore } from './useUsageStore'
+import type { AgentTask } from './tasks/agentTask'
 
 /** Records the tokens that an answer has used. Errors are ignored, so that the user isn't interrupted. */
 export function recordUsage({ conversationId = '', modelId = '', tokenUsage }: Used): void {
