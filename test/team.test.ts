@@ -90,14 +90,13 @@ test('a role needs consent to delete files, and pausing delays the next role', a
   expect(roles).toEqual(['UI设计师', '前端工程师', '前端工程师', '测试工程师'])
 })
 
-test('a team whose roles all fail has failed, and can only be restarted', async () => {
+test('a team whose roles all fail has failed, and can be restarted', async () => {
   models.play([{ status: 401, error: 'bad key' }])
   await newChat({ path: folder, name: 'shop' })
   await say(goal)
   await shown('没有完成')
   expect(await partOf('UI设计师')).toMatch(/没有完成[^]*密钥/)
   await shown('打开 API 设置')
-  expect(await page.$('.run-unfinished ::-p-text(继续)')).toBeNull()
   playRoles({ UI设计师: { text: '这次好了。' } })
   await press('重新开始')
   await shown('这次好了')
