@@ -38,15 +38,16 @@ export function DeleteButton(props: DeleteButtonProps) {
           placePopover(currentTarget, trigger.current!)
           setAsking(newState === 'open')
         }}
+        onToggle={({ newState, currentTarget }) => {
+          if (newState === 'open') currentTarget.querySelector('button')?.focus()
+        }}
       >
         {isAsking && (
           <>
             <strong>{title}</strong>
             {message && <p>{message}</p>}
             <footer>
-              <Button {...close} autoFocus>
-                取消
-              </Button>
+              <Button {...close}>取消</Button>
               <Button {...close} kind="primary" isDanger onClick={onDelete}>
                 {confirmLabel}
               </Button>

@@ -82,9 +82,11 @@ export function Sidebar(props: SidebarProps) {
   )
 }
 
-/** Moves the focus to another row with the keys up, down, home and end. Conversations can't be reached with Tab. */
+/** Moves the focus to another row with the keys up, down, home and end. Most conversations can't be reached with Tab. */
 function moveToRow(event: KeyboardEvent<HTMLElement>): void {
-  if (/^(?:Arrow(?:Up|Down)|Home|End)$/.test(event.key)) moveFocus(event, '.list-row > button:first-child')
+  const target = event.target as Element
+  if (!/^(?:Arrow(?:Up|Down)|Home|End)$/.test(event.key) || target.closest('[popover]')) return
+  moveFocus(event, '.list-row > button:first-child', target.closest('.list-row')?.firstElementChild)
 }
 
 /** Which lists are open. Kept while the side bar is hidden. */

@@ -11,10 +11,14 @@ const steps: Steps = {
   End: (_, count) => count - 1,
 }
 
-/** Moves the focus between buttons with the arrow keys. */
-export function moveFocus(event: KeyboardEvent<HTMLElement>, selector = 'button:enabled'): void {
+/** Moves the focus between buttons with the arrow keys, starting at `from`. */
+export function moveFocus(
+  event: KeyboardEvent<HTMLElement>,
+  selector = 'button:enabled',
+  from = event.target as Element | null,
+): void {
   const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
-  const next = steps[event.key]?.(buttons.indexOf(event.target as HTMLElement), buttons.length)
+  const next = steps[event.key]?.(buttons.indexOf(from as HTMLElement), buttons.length)
   if (next === undefined) return
   event.preventDefault()
   buttons[next]?.focus()
