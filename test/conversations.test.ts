@@ -27,6 +27,37 @@ test('a title can be edited, and editing can be cancelled', async () => {
   expect(await title()).toBe('人事')
 })
 
+test('a conversation is shown where the reader has left it', async () => {
+  const lines = Array.from({ length: 100 }, (_, at) => `第 ${at} 段`)
+  models.play(() => ({ text: lines.join('\n\n') }))
+  await newChat()
+  await say('长文')
+  await shown('第 99 段')
+  await ended()
+  /** Returns the first visible paragraph. */
+  const first = () =>
+    page.$eval('.chat-scroller', (scroller) => {
+      const { top } = scroller.getBoundingClientRect()
+      const paragraphs = [...scroller.querySelectorAll('.row-answer p')]
+      return paragraphs.find((each) => each.getBoundingClientRect().top > top)?.textContent
+    })
+  await page.locator('.chat-scroller').hover()
+  await page.mouse.wheel({ deltaY: -1000 })
+  await page.waitForSelector('.chat-to-end')
+  await page.evaluate(() => new Promise((done) => setTimeout(done, 300))) // until it has stopped scrolling
+  const left = await first()
+  for (const [elsewhere, text] of [
+    ['技能', '技能管理'],
+    ['人事', '请假制度'],
+  ]) {
+    await page.locator(`.sidebar ::-p-text(${elsewhere})`).click()
+    await page.waitForSelector(`.main-content ::-p-text(${text})`, { visible: true })
+    await page.locator('.sidebar ::-p-text(长文)').click()
+    await page.waitForSelector('.chat-to-end', { visible: true })
+    await expect.poll(first).toBe(left)
+  }
+})
+
 test('stopping ends only the work in the open conversation', async () => {
   models.play(() => ({ text: '正在写', stall: true }))
   for (const name of ['第一件事', '第二件事']) {

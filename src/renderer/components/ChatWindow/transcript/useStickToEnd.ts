@@ -35,7 +35,12 @@ export function useStickToEnd(conversationId: string) {
 }
 
 function followEnd(scroller: HTMLElement, conversationId: string, onChange: (isAtEnd: boolean) => void) {
-  let isFollowing = !leftAt.has(conversationId)
+  /**
+   * Whether the former place was restored, and the reader hasn't scrolled since. It may seem to be the end until all
+   * rows have their heights.
+   */
+  let isRestored = leftAt.has(conversationId)
+  let isFollowing = !isRestored
   restorePosition(leftAt.get(conversationId))
   let isUnfolding = false
   let lastTop = 0
@@ -45,6 +50,7 @@ function followEnd(scroller: HTMLElement, conversationId: string, onChange: (isA
   /** Returns whether there is a reading position: not while another view is shown, nor before the first rows. */
   const isDrawn = () => scroller.clientHeight > 0 && scroller.querySelector('.row') !== null
   const isNearEnd = () =>
+    !isRestored &&
     scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX &&
     !scroller.querySelector('[data-before-more]')
   const follow = (isWanted: boolean) => {
@@ -77,8 +83,11 @@ function followEnd(scroller: HTMLElement, conversationId: string, onChange: (isA
   for (const element of [scroller, scroller.firstElementChild]) if (element) onResize.observe(element)
   scroller.addEventListener('scroll', onScroll, passive)
   scroller.addEventListener('scrollend', onScrollEnd, passive)
-  for (const type of READER_EVENTS)
-    scroller.addEventListener(type, () => void (readerMovedAt = performance.now()), passive)
+  const onReader = () => {
+    readerMovedAt = performance.now()
+    isRestored = false
+  }
+  for (const type of READER_EVENTS) scroller.addEventListener(type, onReader, passive)
   // A reader who expands something continues to read there.
   const onClick = ({ target }: Event) => {
     isUnfolding = target instanceof Element && target.closest('[aria-expanded]') !== null
