@@ -66,6 +66,24 @@ test('created and changed files are shown beside the chat in their current state
   await ended()
 })
 
+test('a file that can’t be drawn is shown as plain text, and the rest of the page stays', async () => {
+  writeFileSync(join(folder, 'odd.txt'), '怪\n字')
+  await page.evaluate(() => {
+    const { split } = String.prototype
+    Object.assign(String.prototype, {
+      split(this: string, ...rest: unknown[]): string[] {
+        if (this.startsWith('怪')) throw new RangeError('Maximum call stack size exceeded')
+        return Reflect.apply(split, this, rest)
+      },
+    })
+  })
+  await openTab('全部文件')
+  await page.locator('.side-panel [aria-label="返回列表"]').click()
+  await page.locator('.side-tree ::-p-text(odd.txt)').click()
+  await page.waitForSelector('.file-text .plain-text::-p-text(怪)')
+  await page.waitForSelector('.composer')
+})
+
 /** Returns the colour in the middle of the picture. */
 const colour = () =>
   page.$eval('.preview-page img', (picture) => {
