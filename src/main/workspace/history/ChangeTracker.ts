@@ -83,7 +83,7 @@ export class ChangeTracker {
 
   /** Takes a first snapshot early: it is slow, and the first command would have to wait for it. */
   prepare(folders: string[]): void {
-    void this.snapshots.take(folders).then(() => this.snapshots.flush())
+    void this.snapshots.prepare(folders)
   }
 
   /** Called when the program exits. The page may miss further changes, so the next start reports them again. */

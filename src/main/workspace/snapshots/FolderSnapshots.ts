@@ -34,7 +34,8 @@ export class FolderSnapshots {
   private isTooLarge = false
   /** The largest files that are copied. Infinity unless the folder has too many bytes to copy them all. */
   private largestCopied = Infinity
-  private isWalked = false
+  /** Whether the next snapshot copies more files that haven't changed. */
+  private hasMore = false
   private losses = noLosses()
   private readonly objectFolders = new Map<string, number>()
 
@@ -47,8 +48,9 @@ export class FolderSnapshots {
   }
 
   /** Takes a snapshot. If the folder is too large, only the `named` paths are recorded. */
-  take(named: readonly string[]): { snapshot: number; isWhole: boolean; problems: string[] } {
+  take(named: readonly string[]) {
     this.losses = noLosses()
+    this.hasMore = false
     this.isTooLarge ||= !this.recordChanges(wholeFolder, { named })
     const only = this.isTooLarge ? this.recordNamed(named) : undefined
     const isHeavy = this.largestCopied < Infinity
@@ -56,7 +58,8 @@ export class FolderSnapshots {
     this.save()
     const folder = pathOf(this.place.folder)
     const problems = problemsOf(this.losses, only && folder, isHeavy ? folder : undefined)
-    return { snapshot, isWhole: !only && !isHeavy && this.losses.noRoom === 0, problems }
+    const isWhole = !only && !isHeavy && this.losses.noRoom === 0
+    return { snapshot, isWhole, problems, hasMore: this.hasMore }
   }
 
   /**
@@ -64,7 +67,7 @@ export class FolderSnapshots {
    * to it. An empty text stands for the whole folder, or for a named path itself.
    */
   findUnkept(named: readonly string[]): string[][] {
-    if (named.includes('') && !this.isWalked) this.isTooLarge ||= !this.recordChanges(wholeFolder)
+    if (named.includes('')) this.isTooLarge ||= !this.recordChanges(wholeFolder)
     const recorded = new Set(this.recordNamed(named.filter(Boolean)))
     this.save()
     return named.map((name) => {
@@ -160,7 +163,7 @@ export class FolderSnapshots {
     starts: readonly string[],
     { mayBeLarge = false, named = [] }: { mayBeLarge?: boolean; named?: readonly string[] } = {},
   ): boolean {
-    const { folderFiles, folderBytes, fileBytes } = this.limits
+    const { folderFiles, folderBytes, fileBytes, stepBytes } = this.limits
     const seen = new Set<string>()
     const found: [path: string, stats: Stats | undefined][] = []
     const folders: [path: string, mode: number][] = []
@@ -189,25 +192,28 @@ export class FolderSnapshots {
       },
     })
     if (!isDone) return false
-    if (starts === wholeFolder) {
-      this.isWalked = true
-      this.largestCopied = largestWithin(folderBytes, sizes)
-    }
+    if (starts === wholeFolder) this.largestCopied = largestWithin(folderBytes, sizes)
     const isNamed = insideTest(named)
     const largestNamed = largestWithin(
       folderBytes,
-      found.flatMap(([path, stats]) => (stats && isNamed(path) ? stats.size : [])),
+      found.flatMap(([path, stats]) => (stats && stats.size <= fileBytes && isNamed(path) ? stats.size : [])),
     )
     const moved = this.missingFiles(seen, new Map(found))
     const room = { bytes: this.copies.freeBytes() - this.limits.spareBytes }
+    let step = this.largestCopied < Infinity ? stepBytes : Infinity
     const entryAt = (path: string, stats: Stats | undefined): Entry | null => {
       if (!stats) return { closed: true }
-      const isWanted = stats.size <= largestNamed && isNamed(path)
-      const isCopied = isWanted || stats.size <= this.largestCopied
-      return (
-        this.entryOfMoved(path, stats, moved) ??
-        (isCopied ? this.keep(path, stats, room, isWanted) : entryOf(stats))
-      )
+      const known = this.entryOfMoved(path, stats, moved)
+      if (known) return known
+      if (stats.size <= largestNamed && isNamed(path)) return this.keep(path, stats, room, true)
+      if (stats.size > this.largestCopied) return entryOf(stats)
+      if (stats.size > step) {
+        this.hasMore = true
+        return entryOf(stats)
+      }
+      const entry = this.keep(path, stats, room, false)
+      if (entry && 'copy' in entry) step -= stats.size
+      return entry
     }
     // If the disk is nearly full, as many files as possible are copied.
     found.sort(([, a], [, b]) => (a?.size ?? 0) - (b?.size ?? 0))

@@ -68,6 +68,7 @@ export class SnapshotFolders {
       ...(builds.length > 0 && { builds }),
       folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories, ...files],
       isWhole: taken.every(({ isWhole }) => isWhole),
+      ...(taken.some(({ hasMore }) => hasMore) && { hasMore: true }),
       problems: taken.flatMap(({ problems }) => problems),
     }
   }

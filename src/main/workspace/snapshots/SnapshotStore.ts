@@ -5,6 +5,8 @@ import type { Change, Kept, Snapshot } from './snapshot'
 import type { Needs } from './SnapshotFolders'
 import type { SnapshotRequest } from './snapshots.worker'
 
+/** Enough for any folder, unless its files change all the time. */
+const mostSteps = 20
 const closed = new Error('程序正在退出')
 
 /**
@@ -31,6 +33,15 @@ export class SnapshotStore {
       return await this.ask<Snapshot>({ kind: 'take', folders, named: onlyPaths, deleted })
     } catch (error) {
       return { folders: [], isWhole: false, problems: [`没有留下快照，改动无法撤销：${messageOf(error)}`] }
+    }
+  }
+
+  /** Copies the folders before the first command needs that. Other requests are answered between the steps. */
+  async prepare(folders: readonly string[]): Promise<void> {
+    for (let step = 0; step < mostSteps; step++) {
+      const { hasMore } = await this.take(folders)
+      await this.flush()
+      if (!hasMore) return
     }
   }
 

@@ -46,8 +46,23 @@ export function entriesOf({ kind, places }: FileEffect, { name, args, folders }:
   return places.flatMap(entriesAt).flatMap((path) => {
     if (kind !== 'write' || !isCopying(name) || !isFolder(path)) return [path]
     const sources = args.flatMap((word) => placesOf(word, folders)).flatMap(entriesAt)
-    return sources.filter((source) => source !== path).map((source) => join(path, basename(source)))
+    return sources.filter((source) => source !== path).flatMap((source) => replacedBy(source, path))
   })
+}
+
+/** Returns the entries of a folder that a copy of a file, or of everything in another folder, replaces. */
+function replacedBy(source: string, folder: string): string[] {
+  const copy = join(folder, basename(source))
+  if (!isFolder(source)) return [copy]
+  const found: string[] = []
+  const open = ['']
+  for (let name = open.pop(); name !== undefined && found.length < maxEntries; name = open.pop())
+    for (const entry of namesIn(join(source, name))) {
+      const inside = join(name, entry)
+      if (isFolder(join(source, inside))) open.push(inside)
+      else found.push(...[join(folder, inside), join(copy, inside)].filter(isFile))
+    }
+  return found
 }
 
 /** Expands a path with patterns to the existing entries. */

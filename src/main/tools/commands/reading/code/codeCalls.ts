@@ -11,7 +11,7 @@ const calls: Record<string, string> = {
   // Writing
   'writeFile writeFileSync appendFile appendFileSync createWriteStream outputFile outputFileSync writeJson writeJsonSync':
     'tee $1',
-  'truncate truncateSync file_put_contents ensureFile savefig to_csv to_excel to_json imwrite': 'tee $1',
+  'truncate truncateSync file_put_contents ensureFile save savefig to_csv to_excel to_json imwrite': 'tee $1',
   'mkdir mkdirSync makedirs mkdirp mkpath make_path ensureDir ensureDirSync': 'mkdir $1',
   'copyFile copyFileSync cpSync copytree copyfile copy2 copy copySync cp cp_r': 'cp $1 $2',
   'renameSync rename move moveSync os.replace mv': 'mv $1 $2',

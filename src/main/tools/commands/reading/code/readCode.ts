@@ -420,6 +420,7 @@ class CodeReader {
   private addCall(form: readonly string[], owner: Value | undefined, args: readonly Value[]): void {
     const first: Value = args[0] ?? unknownValue
     const isUnknown = first.text.startsWith(unknownPart)
+    if (form.join(' ') === 'tee $1' && args.length === 0) return // it writes to a file that is already open
     // A command that is built elsewhere could be anything, but is usually harmless.
     const isLine = this.context.language === 'awk' // awk reads commands from its input
     if (isUnknown && form[0] === 'sh') return first.isHidden || isLine ? this.addUnknownCall() : undefined
