@@ -23,6 +23,8 @@ import { clearLastActiveConversationId, getLastActiveConversationId } from './la
 const MAX_WAIT_MS = 2000
 /** The number of messages to read at once when many are needed. */
 const MAX_MESSAGES_PER_READ = 300
+/** The number of messages to read at once from the beginning of a conversation, for which its whole file is read. */
+const MESSAGES_FROM_START = 2000
 
 interface ConversationStore {
   /** Summaries of the signed-in user's conversations; null until they have been read. */
@@ -121,8 +123,8 @@ export async function readWhole(
  */
 export async function* messagesOf(id: string): AsyncGenerator<ChatMessage[]> {
   const { earlier = 0, messages = [] } = conversationById(id) ?? {}
-  for (let from = 0; from < earlier; from += MAX_MESSAGES_PER_READ) {
-    const to = Math.min(from + MAX_MESSAGES_PER_READ, earlier)
+  for (let from = 0; from < earlier; from += MESSAGES_FROM_START) {
+    const to = Math.min(from + MESSAGES_FROM_START, earlier)
     const part = await hostApi.conversations.readPart(ownerOf(id), id, from, to)
     if (!part) throw new Error('对话已被删除')
     yield part.messages
