@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { canHoldConnections } from '../src/main/tools/commands/sandbox/connections/canHoldConnections'
 import { testHost } from '../src/main/tools/commands/sandbox/connections/holdConnections'
-import { folder, models, page, press, program, restart, startChat } from './startChat'
+import { ended, folder, models, newChat, page, press, program, restart, say, startChat } from './startChat'
 import { reload, shownIn } from './user'
 
 startChat()
@@ -18,6 +18,7 @@ beforeAll(() =>
       constructor(title: string, options?: NotificationOptions) {
         super(title, options)
         this.addEventListener('show', () => void notices.push(`${title}: ${options?.body}`))
+        Object.assign(window, { latestNotice: this })
       }
     }
     Object.assign(window, { notices })
@@ -116,6 +117,32 @@ test('an unattended run does only what can be undone or was allowed before', asy
   await page.locator('.automation-card ::-p-text(收回)').click()
   await page.waitForSelector('.automation-card ::-p-text(你允许过的)', { hidden: true })
   await expect.poll(runningTasks).toBe(0) // otherwise the browser asks before the next test leaves the page
+})
+
+test('a task that asks or ends is told only while no window has the focus', async () => {
+  models.play(({ body: { messages } }) =>
+    messages.at(-1)?.role === 'tool'
+      ? { text: '清理完了。', calls: [{ name: 'task_complete', args: {} }] }
+      : { calls: [{ name: 'shell-exec', args: { command: 'git stash drop; touch tidy.txt' } }] },
+  )
+  const notices = () => page.evaluate('notices')
+  const setFocus = (isThere: boolean) =>
+    page.evaluate((isThere) => void (document.hasFocus = () => isThere), isThere)
+  await reload(page)
+  await page.waitForSelector('.composer')
+  for (const isThere of [true, false]) {
+    await setFocus(isThere)
+    await newChat({ path: folder, name: 'shop' })
+    await say(isThere ? '先清理' : '再清理')
+    await page.waitForSelector('.approval')
+    await expect.poll(notices).toEqual(isThere ? [] : [expect.stringMatching(/^再清理: 等你回答：git 命令/)])
+    await press('允许执行')
+    await ended()
+  }
+  await expect.poll(notices).toContain('再清理: 已完成：清理完了。')
+  await newChat()
+  await page.evaluate('latestNotice.onclick()')
+  await shownIn(page, '清理完了。')
 })
 
 /** Makes the only automation due again. */

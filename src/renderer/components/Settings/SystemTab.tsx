@@ -16,6 +16,7 @@ import {
 import { Card } from '../controls/layout/Card'
 import { FormRow, Select, Switch, TextField } from '../controls/Fields'
 import { onEnter } from '../controls/isComposing'
+import { allowNotifications } from '../controls/overlays/notify'
 
 export function SystemTab({ isShown }: { isShown: boolean }) {
   const theme = useUiTheme()
@@ -35,7 +36,13 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
           id="setting-notify"
           hint="自动化运行后，或者窗口不在最前面时，任务结束了、有事要问你，用系统通知告诉你"
         >
-          <Switch isOn={isNotifying} onChange={(isOn) => setSetting('notifyEnabled', isOn ? '1' : '0')} />
+          <Switch
+            isOn={isNotifying}
+            onChange={(isOn) => {
+              setSetting('notifyEnabled', isOn ? '1' : '0')
+              if (isOn) allowNotifications()
+            }}
+          />
         </FormRow>
         <FormRow label="声音提示" id="setting-sound" hint="有这些事时响一声">
           <Switch isOn={isSounding} onChange={(isOn) => setSetting('soundEnabled', isOn ? '1' : '0')} />
