@@ -128,7 +128,8 @@ export class UndoPlan {
 
   /** Returns the content of a path without this change; undefined if others have changed the same lines. */
   async contentWithout({ before, after = null }: Change, here: Planned): Promise<Planned | undefined> {
-    if (before?.isFolder || (await this.isVersion(here, after))) return before && { version: before }
+    const isFree = before?.isFolder && !here
+    if (isFree || (await this.isVersion(here, after))) return before && { version: before }
     if (await this.isVersion(here, before)) return here // the former content was restored already
     const [now, old, changed] = [
       await this.bytesOf(here),

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { SnapshotStore } from '../snapshots/SnapshotStore'
+import { changeFile } from './changeFile'
 import { ChangeTracker } from './ChangeTracker'
 import { getBackupService, initFileBackupService } from './FileBackupService'
 
@@ -93,6 +94,44 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
     expect(tree(folder)).toEqual(after)
     expect(await getBackupService().undo(changes)).toMatchObject({ left: [] })
     expect(tree(folder)).toEqual(before)
+  },
+)
+
+it.each(Array.from({ length: 20 }, (_, seed) => seed + 101))(
+  'undoes random tasks in any order, or reports what stays, seed %i',
+  async (seed) => {
+    const random = randomNumbers(seed)
+    const folder = join(root, `tasks-${seed}`)
+    mkdirSync(folder)
+    for (let count = 0; count < 10; count++) act(folder, random)
+    writeFileSync(join(folder, 'a.txt'), '1\n2\n3\n4\n5\n6\n')
+    const before = tree(folder)
+    const tasks: { place: number; changes: { filePath: string; backupId: string }[] }[] = []
+    for (const taskId of ['first', 'second', 'third'].map((name) => `${name}-${seed}`)) {
+      const end = await tracker.begin({
+        ...{ taskId, toolName: 'shell-exec', toolCallId: taskId },
+        ...{ folders: [folder], named: [] },
+      })
+      for (let count = 1 + random(5); count > 0; count--) act(folder, random)
+      const changes = (await end()).changes.map(({ path, backupId = '' }) => ({ filePath: path, backupId }))
+      const filePath = join(folder, random(2) < 1 ? 'a.txt' : `new-${taskId}/a.txt`)
+      const line = Math.floor(random(6))
+      const edit = (text = '\n\n\n\n\n\n') => ({ text: text.split('\n').with(line, taskId).join('\n') })
+      const { backupId } = await changeFile(filePath, { taskId }, edit).catch(() => ({ backupId: undefined }))
+      if (backupId) changes.push({ filePath, backupId })
+      tasks.push({ place: random(1), changes })
+    }
+    let left: unknown[] = []
+    // What newer tasks have built on can only be undone after them.
+    for (let round = 0; round < tasks.length; round++) {
+      left = []
+      for (const task of tasks.toSorted((a, b) => a.place - b.place)) {
+        const outcome = await getBackupService().undo(task.changes)
+        task.changes = task.changes.filter(({ backupId }) => outcome.left.some(({ id }) => id === backupId))
+        left.push(...outcome.left)
+      }
+    }
+    if (left.length === 0) expect(tree(folder)).toEqual(before)
   },
 )
 

@@ -198,7 +198,7 @@ class Undo {
     const settled = await this.restoreFolders(undone)
     const all = [...new Set([...undone, ...settled])]
     await this.takeOut(all)
-    const sides = settled.filter((change) => !change.isUndone && !undone.includes(change))
+    const sides = all.filter((change) => !change.isUndone && !undone.includes(change))
     const used = this.log.foldersInUse(this.gone)
     // A new folder is removed with the last change inside it, which may be undone later.
     const isLeft = ({ path, time, before, after }: Change) =>
@@ -223,16 +223,18 @@ class Undo {
   private async takeOut(undone: readonly Change[]): Promise<void> {
     for (const change of undone) this.gone.add(change.id)
     for (const command of newestFirst(undone)) {
-      const changed: Change[] = []
-      for (const change of command)
+      const changed = new Map<string, Change>()
+      // If a command has replaced a folder by a file, or the reverse, the new entry is taken out first.
+      for (const change of command.toSorted((a, b) => Number(Boolean(a.before)) - Number(Boolean(b.before))))
         for (const later of this.log.after(change)) {
           if (this.gone.has(later.id)) continue
-          changed.push(await withoutEarlier(later, change, this.plan, this.log))
+          const known = changed.get(later.id) ?? later
+          changed.set(later.id, await withoutEarlier(known, change, this.plan, this.log))
           // What was created there afterwards has nothing to do with the undone change.
           const isGone = (later.before && later.after === null) || later.path !== change.path
           if (isGone && (later.before?.isFolder || !this.plan.mayReplace)) break
         }
-      await this.log.replace(changed)
+      await this.log.replace([...changed.values()])
     }
   }
 
@@ -342,12 +344,23 @@ class Undo {
 
   /** Restores the mode and the exact modification time of moved files; some disks store times less precisely. */
   private async restoreMovedFiles(): Promise<void> {
-    await inParallel(this.plannedChanges(), atOnce, async ({ movedFrom = '', former, after }) => {
-      const found = former && (await lstat(movedFrom).catch(ignoreMissing))
-      if (!found?.isFile()) return
-      const mode = found.mode & 0o7777
-      if (mode === after?.mode && mode !== former!.mode) await chmod(movedFrom, former!.mode)
-      if (isLeftAs(found, after)) await setModifiedTime(movedFrom, former!)
+    const moves = new Map<string, Change[]>()
+    // Oldest first, so that the place is known to which a file that was moved several times has come back.
+    for (const command of newestFirst(this.plannedChanges()).toReversed()) {
+      const moved = command.filter(({ movedFrom }) => movedFrom !== undefined)
+      const chains = moved.map((change) => [...(moves.get(change.movedFrom!) ?? []), change])
+      for (const { movedFrom } of moved) moves.delete(movedFrom!)
+      for (const chain of chains) moves.set(chain.at(-1)!.path, chain)
+    }
+    await inParallel(moves.values(), atOnce, async (changes) => {
+      const place = changes[0]!.movedFrom!
+      for (const { former, after } of changes.toReversed()) {
+        const found = former && (await lstat(place).catch(ignoreMissing))
+        if (!found?.isFile()) return
+        const mode = found.mode & 0o7777
+        if (mode === after?.mode && mode !== former!.mode) await chmod(place, former!.mode)
+        if (isLeftAs(found, after)) await setModifiedTime(place, former!)
+      }
     })
   }
 
@@ -396,24 +409,18 @@ class Undo {
       for (const change of all) await this.restoreSideChange(change)
       if (isWhole) settled.push(...changes)
     }
-    const isSettled = new Set(settled)
     const tasks = new Set(undone.map(({ taskId }) => taskId))
+    const made = ({ id, taskId, before, after, isUndone }: Change) =>
+      !before && after?.isFolder && (isUndone || tasks.has(taskId)) && !this.gone.has(id)
+    const restored = new Set(undone.flatMap(({ path, before }) => (before?.isFolder ? path : [])))
     const parents = new Set(undone.map(({ path }) => dirname(path)))
     for (const start of [...parents].toSorted((a, b) => b.length - a.length))
-      for (let path = start; ; path = dirname(path)) {
-        const made = this.log
-          .of(path)
-          .findLast(
-            (each) =>
-              !each.before &&
-              (each.isUndone || tasks.has(each.taskId)) &&
-              !this.gone.has(each.id) &&
-              !isSettled.has(each),
-          )
-        if (!made?.after?.isFolder) break
+      for (let path = start; path !== dirname(path) && !restored.has(path); path = dirname(path)) {
+        const folder = this.log.of(path).findLast(made)
+        if (!folder && existsSync(path)) break
+        if (!folder) continue
         await rmdir(path).catch(returnFalse) // it stays if others have files in it
-        settled.push(made)
-        isSettled.add(made)
+        settled.push(folder)
       }
     return settled
   }
