@@ -21,6 +21,8 @@ export async function mayReach(host: string, task: Task, workspace: string): Pro
   return mayConnectTo(host, { said, repositories, permissions, workspace })
 }
 
+const screenTexts = ['打开窗口（这样也能看到和操作你的其他窗口）', '打开窗口']
+
 /**
  * Lets the programs of a running call connect to hosts that the user knows of, and asks about all others. The call's time
  * limit is paused meanwhile. Servers and scheduled runs don't wait: their connection fails, and the next one works after
@@ -41,20 +43,13 @@ export function connectionsOf({
   const declined = new Set<string>()
 
   const ask = async (host: string, left: AbortSignal, stopped: AbortSignal): Promise<ConnectionDecision> => {
+    const [wish, failure] = host === screen ? screenTexts : [`连接 ${host}`, `连上 ${host}`]
     const reason = isUnattended
-      ? `按时运行时没有人可以回答，所以命令没有连上 ${host}`
+      ? `按时运行时没有人可以回答，所以命令没有${failure}`
       : left.aborted
-        ? `在后台运行的命令要连接 ${host}，这一次没有连上`
-        : `命令正在运行，要连接 ${host}`
-    const note = host === screen ? '：打开窗口，允许后也能看到和操作其他窗口' : ''
-    const request = {
-      taskId: task.taskId,
-      toolCallId: id,
-      toolName: name,
-      args,
-      reason: reason + note,
-      isDestructive: true,
-    }
+        ? `在后台运行的命令要${wish}，这一次没有${failure}`
+        : `命令正在运行，要${wish}`
+    const request = { taskId: task.taskId, toolCallId: id, toolName: name, args, reason, isDestructive: true }
     const question = { ...request, subject: wholeCall(tool, args), losesNothing: true }
     const answer = askAboutHost(question, host, task, isUnattended ? undefined : stopped)
     void answer.then((isAllowed) => isAllowed === false && declined.add(host))
