@@ -143,13 +143,14 @@ export class TeamOrchestrator {
 
   private assignmentOf(role: TeamRole, at: number): Assignment {
     const { roles, skillGuide, ends } = this
+    const isResumed = this.run.task.request.context.checkpoint !== undefined
     // If several roles fail one after another, none has taken over their work.
     const firstOpen = ends.findLastIndex(({ hasCrashed }) => !hasCrashed) + 1
     const idsFrom = (from: number) => roles.slice(from).map(({ id }) => id)
     const [rolesLeft, rolesAfter] = [idsFrom(firstOpen), idsFrom(at + 1)]
     return {
       roleName: role.name,
-      prompt: rolePrompt(role, { roles, failed: roles.slice(firstOpen, at) }),
+      prompt: rolePrompt(role, { roles, failed: roles.slice(firstOpen, at), isResumed }),
       // The last role is asked how the work ends, because its closing call decides that for the whole team.
       mayOnlyAnswer: rolesAfter.length > 0 && !IMPLEMENTATION_ROLE_IDS.includes(role.id),
       ...{ skillGuide, rolesLeft, rolesAfter, earlierCalls: this.calls },

@@ -313,11 +313,18 @@ test.each([
   ['修改 logo 的颜色', true, '{"roles": ["painter"]}', threeRoles],
   ['这个项目怎么启动？', undefined, '{"roles": []}', threeRoles],
 ])('message %s, onlyNeeded %s, model reply %s: the roles %j work', async (said, onlyNeeded, answer, ids) => {
-  const { start, parts, events, services } = team()
+  const orders: string[] = []
+  const { start, parts, events, services } = team({
+    execute(state) {
+      orders.push(state.rolePrompt)
+      return Promise.resolve(done(state))
+    },
+  })
   services.createProvider = () => scriptedProvider(answer)
   const isByTeam = ids.length > 0
   expect(await start({ goal: said, onlyNeeded })).toMatchObject({ success: true, data: { isByTeam } })
   expect(ends(parts())).toEqual(ids.map((id) => `${id} completed`))
+  expect(orders.at(-1)?.includes('一个团队') ?? false).toBe(ids.length > 1)
   const idle = JSON.stringify(events('team')).includes('这次没有事要做')
   expect(idle).toBe(isByTeam && ids.length < threeRoles.length)
 })
