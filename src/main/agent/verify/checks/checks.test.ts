@@ -30,6 +30,7 @@ it.each([
   ['FAILED t.py::b - assert 1', 'FAILED t.py::a - assert 1', false],
   ['a.ts(1,1): error TS1: x\na.ts(2,1): error TS1: x', 'a.ts(1,1): error TS1: x', false],
   ['test2.js: error', 'test1.js: error', false],
+  ['ERROR: Coverage for lines (89.44%) is low', 'ERROR: Coverage for lines (89.43%) is low', true],
   ['no word of what is wrong', 'no word of what is wrong', true],
   ['no word of what is wrong', 'another word', false],
   [

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -61,3 +70,13 @@ it.runIf(hasLinks)(
     }
   },
 )
+
+it('names the files of the project in an output with paths of this or an earlier copy', async () => {
+  const project = join(folder, 'shop')
+  mkdirSync(project, { recursive: true })
+  const [copy, earlier] = [await ProjectCopy.make(project), await ProjectCopy.make(project)]
+  const output = [copy, earlier].map(({ folder }) => `${join(folder, 'a.js')}: wrong`).join('\n')
+  const line = `${join(realpathSync(project), 'a.js')}: wrong`
+  expect(copy.toOriginal(output)).toBe(`${line}\n${line}`)
+  for (const each of [copy, earlier]) each.remove()
+})

@@ -16,6 +16,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:pat
 import { entryAt, ignoreMissing, isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
+import { literalPattern } from '../../../base/text/literalPattern'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
 import { inParallel } from '../../../../shared/inParallel'
 import { homeFolder } from '../../../base/program/appFolders'
@@ -71,11 +72,16 @@ export class ProjectCopy {
     return isNamedInside(this.root, own) ? join(this.folder, relative(this.root, own)) : path
   }
 
-  /** Replaces paths of the copy in a tool's output by those of the project. */
+  /**
+   * Replaces paths of the copy in a tool's output by those of the project. They can also be those of an earlier copy,
+   * which the compiler has kept in its state.
+   */
   toOriginal(text: string): string {
+    const [copies, name] = [dirname(this.top), basename(this.root)].map(literalPattern)
     // On Windows, some tools write paths with slashes.
-    const [copy, original] = [this.folder, this.root].map((path) => path.replaceAll('\\', '/'))
-    return text.replaceAll(this.folder, this.root).replaceAll(copy!, original!)
+    const anySlash = copies!.replaceAll(/\\\\|\//g, String.raw`[\\/]`)
+    const copy = new RegExp(String.raw`${anySlash}[\\/]run-\w+[\\/]${name}(?!\w)`, 'g')
+    return text.replace(copy, (found) => (found.includes('\\') ? this.root : this.root.replaceAll('\\', '/')))
   }
 
   /** Deletes the copy in the background, because a project may have tens of thousands of files. */

@@ -36,7 +36,7 @@ function failuresIn(output: string): NamedFailure[] {
     const name = text
       .replace(/^\s*(?:\d+\)|not ok \d+(?: -)?|[✖✕✘×●](?: \[fail\]:)?|FAIL(?=\s+"))\s+/, '')
       .replace(/^((?:FAILED|ERROR) \S+::\S+).*/, '$1')
-      .replace(/\(\d+,\d+\)|:\d+(?::\d+)?(?!\d)/g, '')
+      .replace(/\(\d+,\d+\)|:\d+(?::\d+)?(?!\d)|\b\d+(?:\.\d+)?%/g, '')
       .replace(/\s*(?:\(?\d+(?:\.\d+)?\s?m?s\)?|# time=\S+)\s*$/, '')
       .trim()
     return [{ name: titleAbove(lines, line) + name, line }]
