@@ -53,6 +53,8 @@ export interface ToolExecutionRecord {
    * also have changed files that `changedFiles` lacks, such as packages.
    */
   ran?: 'seen' | 'partly'
+  /** A command before the last pipe has failed, although the call counts as successful. */
+  hidesFailure?: true
   /** Paths of the finished documents that the call has created, such as a Word file or images. */
   documents?: string[]
   /** The call only read something: it has changed, created and run nothing. */

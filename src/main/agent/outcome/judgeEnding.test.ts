@@ -42,6 +42,11 @@ test.each<[string, Partial<TurnFacts>, TurnEnding]>([
   ['a false claim after only reading', { records: [look, complete] }, { kind: 'answered' }],
   ['an edit that was taken back', { records: [edit, complete], hasChanged: false }, { kind: 'answered' }],
   ['a failed command at the end', { records: [edit, failed, complete] }, { kind: 'answered' }],
+  [
+    'a failed command whose output went through a pipe',
+    { records: [edit, { ...run, hidesFailure: true }, complete] },
+    { kind: 'answered' },
+  ],
   ['a failed command, then a repair', { records: [failed, edit, complete] }, { kind: 'done' }],
   [
     'a failed command, then passing checks',

@@ -63,7 +63,8 @@ function isDone(
 /** Whether the last command that did more than look has failed, and nothing has succeeded since. */
 function endsInFailure(records: readonly ToolExecutionRecord[]): boolean {
   const isAction = ({ name, isLook }: ToolExecutionRecord) => !isLook && !CLOSING_TOOLS.has(name)
-  return records.findLast((record) => isAction(record) && (record.success || record.ran))?.success === false
+  const last = records.findLast((record) => isAction(record) && (record.success || record.ran))
+  return last?.success === false || last?.hidesFailure === true
 }
 
 export const notAllowed = '没有得到你的同意，所以什么都没有做'

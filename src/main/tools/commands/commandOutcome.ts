@@ -34,6 +34,8 @@ export interface Exited {
   group?: number
   /** The working directory at the end, if the shell reported it. */
   folder?: string
+  /** The exit code of a command that has failed before the last pipe. The shell only returns that of the last command. */
+  exitCodeBeforePipe?: number
   /** The reason why a server has ended, if its output contains one. */
   reason?: string
   /** The path outside of the task's folders that the sandbox has blocked. */

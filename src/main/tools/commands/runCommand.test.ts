@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { USER_SHELL } from '../../base/processes/userShell'
 import { runCommand } from './runCommand'
 import type { AskConsent, Command } from './types'
 
@@ -44,6 +45,16 @@ it.each([
 ])('the next command after %s runs in %s', async (command, folder) => {
   const { finalFolder } = await runCommand({ command, place, askConsent: null })
   expect(finalFolder).toBe(join(workspace, folder))
+})
+
+it.skipIf(!/\/(?:ba|z)sh$/.test(USER_SHELL)).each<[string, number | undefined]>([
+  ['(echo lost; exit 3) | tail -5', 3],
+  ['echo kept | tail -5', undefined],
+  ['yes | head -1', undefined],
+])('returns the exit code of a failed command before a pipe: %s', async (command, exitCodeBeforePipe) => {
+  const outcome = await runCommand({ command, place, askConsent: null })
+  expect(outcome).toMatchObject({ kind: 'exited', exitCode: 0 })
+  expect('exitCodeBeforePipe' in outcome ? outcome.exitCodeBeforePipe : undefined).toBe(exitCodeBeforePipe)
 })
 
 it('forwards the output while the command runs', async () => {

@@ -14,6 +14,7 @@ export interface ShellExecResult {
   stdout?: string
   stderr?: string
   exitCode?: number
+  exitCodeBeforePipe?: number
   /** The folder in which the command was or would have been executed. */
   cwd?: string
   error?: string
@@ -62,7 +63,9 @@ export function toShellResult(outcome: CommandOutcome): ShellExecResult {
 function resultOfEnd(outcome: Failed | Exited | Stopped): ShellExecResult {
   const { success, stdout, stderr, exitCode } = summaryOf(outcome)
   // Some test runners print their report to the standard error.
-  if (success) return { success, exitCode, stdout, ...(stderr && { stderr }) }
+  const exitCodeBeforePipe = outcome.kind === 'exited' && outcome.exitCodeBeforePipe
+  const exitCodes = { exitCode, ...(exitCodeBeforePipe && { exitCodeBeforePipe }) }
+  if (success) return { success, ...exitCodes, stdout, ...(stderr && { stderr }) }
   const details = [stderr, questionHint(stdout)].filter(Boolean).join('\n')
   return {
     ...(outcome.kind === 'exited' && outcome.reason && { error: outcome.reason }),

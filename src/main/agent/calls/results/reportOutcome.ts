@@ -103,6 +103,7 @@ function recordOf(
 ): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
   const { created, _backupId: backupId, _isUnchanged: isUnchanged, isRefused } = fieldsOf(result)
+  const hidesFailure = success && fieldsOf(result).exitCodeBeforePipe !== undefined
   const documents = success && tool?.makesDocuments ? documentsOf(fieldsOf(result)) : []
   // A failed command may still have changed files.
   const isWritten = !isUnchanged && (success || (fault && !fault.isUndone))
@@ -126,6 +127,7 @@ function recordOf(
     ...(isBlocked && { isBlocked }),
     ...withoutEmpty({ changedFiles, addedFiles, movedFiles, changeIds, documents }),
     ...(hasRun && { ran: isAllTracked || !effects.canWriteAnything ? 'seen' : 'partly' }),
+    ...(hidesFailure && { hidesFailure }),
     ...((isUnchanged || (isFileChange && trackedFiles.length === 0)) && { isLook: true }),
     ...(before !== undefined && { beforeContent: before }),
     ...(missed && { missed }),

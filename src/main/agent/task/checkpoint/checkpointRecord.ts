@@ -78,7 +78,8 @@ function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
 
 function toStored(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, timestamp, changedFiles, addedFiles, beforeContent } = record
-  const { movedFiles, changeIds, documents, ran, isLook, missed, isDeclined, unanswered } = record
+  const { movedFiles, changeIds, documents, ran, hidesFailure, isLook, missed, isDeclined, unanswered } =
+    record
   const { finalCwd, refusedPath } = record
   return {
     name,
@@ -95,6 +96,7 @@ function toStored(record: ToolExecutionRecord): StoredToolExecution {
     ...(documents && { documents }),
     ...(refusedPath && { refusedPath }),
     ...(ran && { ran }),
+    ...(hidesFailure && { hidesFailure }),
     ...(isLook && { isLook }),
     ...(missed && { missed }),
     ...(isDeclined && { isDeclined }),

@@ -22,6 +22,9 @@ const isWindows = process.platform === 'win32'
 /** Whether the shell can report its last working directory. Shells such as csh don't support the syntax. */
 const canReportFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(USER_SHELL)
 
+/** Whether the shell keeps the exit codes of all commands that were joined by pipes. */
+const knowsPipes = /\/(?:ba|z)sh$/.test(USER_SHELL)
+
 /** Runs a command until it ends, is aborted or has timed out. */
 export async function launchCommand(
   command: Command,
@@ -42,10 +45,10 @@ export async function launchCommand(
     env: { ...commandEnvironment(outputDir), PWD: folder, ...env },
     untilLeft: untilServing && (async (pid) => (url = await untilServing(pid))),
   })
-  const reportedFolder = readReportedFolder(folderFile)
+  const report = readReport(folderFile)
   const stdout = cleanTerminalOutput(output.stdout)
   const stderr = cleanTerminalOutput(output.stderr)
-  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, group, ...reportedFolder }
+  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, group, ...report }
   if (ended === 'left') return { kind: 'serving', url, stdout: stdout + stderr }
   return { kind: 'stopped', by: ended, reason: stopText(ended, command, options), stdout, stderr }
 }
@@ -110,13 +113,22 @@ function newFolderFile(): string {
 function withFolderReport(line: string, file: string): string {
   // In Unicode, because the console's code page would change or drop some letters of the folder's name.
   if (isWindows) return `${line} && "%ComSpec%" /d /u /c cd > "${file}"`
+  const statuses = knowsPipes ? '"${PIPESTATUS[*]}${pipestatus[*]}"' : ''
   // The trap also works if the line ends with "exit", a comment or an error.
-  return `trap ${shellQuoted(`pwd > ${shellQuoted(file)}`)} EXIT; ${line}`
+  return `trap ${shellQuoted(`{ echo ${statuses}; pwd; } > ${shellQuoted(file)}`)} EXIT; ${line}`
 }
 
-function readReportedFolder(file: string | undefined): Pick<Exited, 'folder'> {
+function readReport(file: string | undefined): Pick<Exited, 'folder' | 'exitCodeBeforePipe'> {
   if (!file) return {}
-  const folder = readTextOf(file, isWindows ? 'utf16le' : 'utf8').replace(/\r?\n$/, '')
+  const text = readTextOf(file, isWindows ? 'utf16le' : 'utf8').replace(/\r?\n$/, '')
   rmSync(file, { force: true })
-  return folder ? { folder } : {}
+  if (isWindows) return text ? { folder: text } : {}
+  const [statuses = '', ...rest] = text.split('\n')
+  const folder = rest.join('\n')
+  const exitCodes = statuses.split(' ').map(Number).slice(0, -1)
+  const exitCodeBeforePipe = exitCodes.find((code) => code !== 0 && code !== closedPipe)
+  return { ...(folder && { folder }), ...(exitCodeBeforePipe && { exitCodeBeforePipe }) }
 }
+
+/** The exit code of a program whose reader, such as `head`, has read enough. */
+const closedPipe = 141
