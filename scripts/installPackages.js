@@ -91,15 +91,29 @@ async function npmInstall(folder, extent) {
 async function npm(folder, ...args) {
   const report = ['--no-audit', '--no-fund', '--loglevel=http']
   const patience = ['--fetch-timeout=30000', '--fetch-retry-maxtimeout=10000']
+  const isStuck = noAnswerFor(100_000)
   const { status, output } = await run('npm', [...args, ...report, ...patience], {
     cwd: folder,
     shell: process.platform === 'win32',
-    isStuck: noAnswerFor(100_000),
+    isStuck(output) {
+      tellProgress(answersIn(output))
+      return isStuck(output)
+    },
   })
+  if (process.stdout.isTTY) process.stdout.write('\n')
   if (status === 'stuck') return 'code ETIMEDOUT'
   const isCut = output.includes('TAR_ENTRY_ERROR') // npm reports success even if the disk was full while unpacking
   if (status === 0 && !isCut) return ''
   return output.replace(/^npm http .*\n/gm, '') || `npm ${args[0]}: ${status}`
+}
+
+/** Matches the line of a package that was downloaded or found in npm's cache. */
+const ANSWER = /^npm http (?:fetch GET \d|cache)/m
+const answersIn = (output) => output.split(ANSWER).length - 1
+
+/** Shows that the installation goes on, in one line of a terminal. */
+function tellProgress(count) {
+  if (process.stdout.isTTY) process.stdout.write(`\r已取得 ${count} 个软件包…`)
 }
 
 /**
@@ -110,7 +124,7 @@ function noAnswerFor(longestMs) {
   let answers = 0
   let since = Date.now()
   return (output) => {
-    const parts = output.split(/^npm http (?:fetch GET \d|cache)/m)
+    const parts = output.split(ANSWER)
     if (parts.length !== answers) since = Date.now()
     answers = parts.length
     return Date.now() - since > longestMs && /attempt \d+ failed/.test(parts.at(-1))
