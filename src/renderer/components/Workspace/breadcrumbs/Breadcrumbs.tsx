@@ -36,7 +36,7 @@ function FileSegment({ name, path }: Segment) {
   return (
     <Button kind="quiet" title={`${path}（点击在资源管理器中定位）`} onClick={() => void reveal(path)}>
       <FileIcon name={name} size={13} />
-      {name}
+      <span>{name}</span>
     </Button>
   )
 }
