@@ -26,6 +26,15 @@ interface Place {
   ownData: string
 }
 
+interface Recording {
+  /** Whether the number of files doesn't matter. */
+  mayBeLarge?: boolean
+  /** Files and folders that are copied in any case. */
+  named?: readonly string[]
+  /** If the folder has too many bytes, at most this number of them is copied. */
+  step?: number
+}
+
 /**
  * The snapshots of one folder: a log of its content at each snapshot. The copies of its files are in a common store.
  */
@@ -34,7 +43,7 @@ export class FolderSnapshots {
   private isTooLarge = false
   /** The largest files that are copied. Infinity unless the folder has too many bytes to copy them all. */
   private largestCopied = Infinity
-  /** Whether the next snapshot copies more files that haven't changed. */
+  /** Whether files are left that could be copied. */
   private hasMore = false
   private losses = noLosses()
   private readonly objectFolders = new Map<string, number>()
@@ -48,18 +57,24 @@ export class FolderSnapshots {
   }
 
   /** Takes a snapshot. If the folder is too large, only the `named` paths are recorded. */
-  take(named: readonly string[]) {
+  take(named: readonly string[]): { snapshot: number; isWhole: boolean; problems: string[] } {
     this.losses = noLosses()
-    this.hasMore = false
     this.isTooLarge ||= !this.recordChanges(wholeFolder, { named })
     const only = this.isTooLarge ? this.recordNamed(named) : undefined
     const isHeavy = this.largestCopied < Infinity
     const { snapshot } = this.history.mark(only)
     this.save()
-    const folder = pathOf(this.place.folder)
-    const problems = problemsOf(this.losses, only && folder, isHeavy ? folder : undefined)
-    const isWhole = !only && !isHeavy && this.losses.noRoom === 0
-    return { snapshot, isWhole, problems, hasMore: this.hasMore }
+    const problems = problemsOf(this.losses, only && pathOf(this.place.folder))
+    return { snapshot, isWhole: !only && !isHeavy && this.losses.noRoom === 0, problems }
+  }
+
+  /** Copies more files of a folder that has too many bytes to copy them at once. Returns whether there are others left. */
+  copyMore(): boolean {
+    if (this.isTooLarge || this.largestCopied === Infinity) return false
+    this.hasMore = false
+    this.recordChanges(wholeFolder, { step: this.limits.stepBytes })
+    this.save()
+    return this.hasMore
   }
 
   /**
@@ -161,9 +176,9 @@ export class FolderSnapshots {
   /** Records what has changed below these paths. Returns false and records nothing if there are too many files. */
   private recordChanges(
     starts: readonly string[],
-    { mayBeLarge = false, named = [] }: { mayBeLarge?: boolean; named?: readonly string[] } = {},
+    { mayBeLarge = false, named = [], step = this.limits.stepBytes / 2 }: Recording = {},
   ): boolean {
-    const { folderFiles, folderBytes, fileBytes, stepBytes } = this.limits
+    const { folderFiles, folderBytes, fileBytes } = this.limits
     const seen = new Set<string>()
     const found: [path: string, stats: Stats | undefined][] = []
     const folders: [path: string, mode: number][] = []
@@ -200,19 +215,19 @@ export class FolderSnapshots {
     )
     const moved = this.missingFiles(seen, new Map(found))
     const room = { bytes: this.copies.freeBytes() - this.limits.spareBytes }
-    let step = this.largestCopied < Infinity ? stepBytes : Infinity
+    let left = this.largestCopied < Infinity ? step : Infinity
     const entryAt = (path: string, stats: Stats | undefined): Entry | null => {
       if (!stats) return { closed: true }
       const known = this.entryOfMoved(path, stats, moved)
       if (known) return known
       if (stats.size <= largestNamed && isNamed(path)) return this.keep(path, stats, room, true)
       if (stats.size > this.largestCopied) return entryOf(stats)
-      if (stats.size > step) {
+      if (stats.size > left) {
         this.hasMore = true
         return entryOf(stats)
       }
       const entry = this.keep(path, stats, room, false)
-      if (entry && 'copy' in entry) step -= stats.size
+      if (entry && 'copy' in entry) left -= stats.size
       return entry
     }
     // If the disk is nearly full, as many files as possible are copied.
@@ -393,15 +408,10 @@ function noLosses() {
   return { noRoom: 0, unreadable: 0, uncertain: 0 }
 }
 
-function problemsOf(
-  losses: ReturnType<typeof noLosses>,
-  largeFolder: FilePath | undefined,
-  heavyFolder: FilePath | undefined,
-): string[] {
+function problemsOf(losses: ReturnType<typeof noLosses>, largeFolder: FilePath | undefined): string[] {
   const { noRoom, unreadable, uncertain } = losses
   return [
     largeFolder && `“${largeFolder}”太大，只有命令里写明的文件能撤销`,
-    !largeFolder && heavyFolder && `“${heavyFolder}”太大，其中的大文件只有移动能撤销，删除和改写不能`,
     noRoom && `磁盘空间不足，有 ${noRoom} 个文件无法撤销`,
     unreadable && `有 ${unreadable} 个文件或文件夹无法读取，不能撤销`,
     uncertain && `有 ${uncertain} 个文件正在被写入，撤销后可能不完整`,

@@ -68,7 +68,6 @@ export class SnapshotFolders {
       ...(builds.length > 0 && { builds }),
       folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories, ...files],
       isWhole: taken.every(({ isWhole }) => isWhole),
-      ...(taken.some(({ hasMore }) => hasMore) && { hasMore: true }),
       problems: taken.flatMap(({ problems }) => problems),
     }
   }
@@ -81,6 +80,11 @@ export class SnapshotFolders {
     const logs = [...this.usedLogs]
     this.usedLogs.clear()
     await this.copies.flush([...files, ...logs, this.logs])
+  }
+
+  /** Copies more files of folders that are too large to be copied at once. Returns whether there are others left. */
+  copyMore(folders: readonly string[]): boolean {
+    return outermost(folders.map(realPathOf)).filter((folder) => this.of(folder).copyMore()).length > 0
   }
 
   /**

@@ -6,7 +6,7 @@ import type { Needs } from './SnapshotFolders'
 import type { SnapshotRequest } from './snapshots.worker'
 
 /** Enough for any folder, unless its files change all the time. */
-const mostSteps = 20
+const mostSteps = 80
 const closed = new Error('程序正在退出')
 
 /**
@@ -38,10 +38,10 @@ export class SnapshotStore {
 
   /** Copies the folders before the first command needs that. Other requests are answered between the steps. */
   async prepare(folders: readonly string[]): Promise<void> {
+    await this.take(folders)
     for (let step = 0; step < mostSteps; step++) {
-      const { hasMore } = await this.take(folders)
       await this.flush()
-      if (!hasMore) return
+      if (!(await this.ask<boolean>({ kind: 'copyMore', folders }).catch(() => false))) return
     }
   }
 

@@ -3,7 +3,7 @@ export interface Limits {
   folderFiles: number
   /** If a folder has more bytes, only as many files are copied as fit into this number, the smallest first. */
   folderBytes: number
-  /** In such a folder, each snapshot copies at most this number of bytes, so that no command has to wait for long. */
+  /** Such a folder is copied in steps of this size before the first command, so that none has to wait for long. */
   stepBytes: number
   /** If a command names them, files up to this size are copied even if the disk is nearly full. */
   smallBytes: number
@@ -18,7 +18,7 @@ export interface Limits {
 export const usualLimits: Limits = {
   folderFiles: 100_000,
   folderBytes: 2_000_000_000,
-  stepBytes: 200_000_000,
+  stepBytes: 50_000_000,
   smallBytes: 1_000_000,
   fileBytes: 50_000_000,
   storeBytes: 5_000_000_000,

@@ -7,8 +7,6 @@ export interface Snapshot {
   builds?: KeptBuild[]
   /** Whether everything was kept, apart from large files, generated files and git's own files. */
   isWhole: boolean
-  /** Whether the next snapshot copies more files that haven't changed, because all at once would take too long. */
-  hasMore?: true
   /** Messages for the user about changes that may not be undoable. */
   problems: string[]
 }

@@ -5,6 +5,7 @@ import { type Needs, SnapshotFolders } from './SnapshotFolders'
 
 export type SnapshotRequest =
   | { kind: 'take'; folders: readonly string[]; named: readonly string[]; deleted: readonly string[] }
+  | { kind: 'copyMore'; folders: readonly string[] }
   | { kind: 'unkept'; folders: readonly string[]; paths: readonly string[] }
   | { kind: 'flush'; files: readonly string[] }
   | { kind: 'changes'; since: Snapshot }
@@ -21,6 +22,8 @@ answerRequests((request: SnapshotRequest): Answer | Promise<void> => {
   switch (request.kind) {
     case 'take':
       return snapshots.take(request.folders, request.named, request.deleted)
+    case 'copyMore':
+      return snapshots.copyMore(request.folders)
     case 'unkept':
       return snapshots.findUnkept(request.folders, request.paths)
     case 'flush':

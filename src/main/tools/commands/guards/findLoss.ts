@@ -107,7 +107,8 @@ function overwritingText(all: readonly Overwriting[], workspace: string): string
   const isKnown = all.every(({ among }) => among === undefined)
   const files = [...new Set(all.flatMap((each) => each.files))]
   const [first = ''] = files
-  const name = files.every(isFile) ? ` ${nameInFolder(first, workspace)} ` : '这里的文件'
+  const named = nameInFolder(first, workspace)
+  const name = files.every(isFile) ? `${/^[!-~]/.test(named) ? ' ' : ''}${named} ` : '这里的文件'
   const what = files.length > 1 ? `${name}等 ${files.length} 个文件` : name
   return isKnown
     ? `命令会改写${what.trimEnd()}，没有备份，不能撤销`
