@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { documentsIn } from './appFolders'
+import { folderIn } from './appFolders'
 
 it('finds documents that were moved or lie in OneDrive on Windows', () => {
   const bytes = Array.from(Buffer.from('%USERPROFILE%\\OneDrive\\文档\0', 'utf16le'), (byte) =>
@@ -9,7 +9,7 @@ it('finds documents that were moved or lie in OneDrive on Windows', () => {
   const exported = (value: string) =>
     `Windows Registry Editor Version 5.00\r\n\r\n[HKEY_CURRENT_USER\\…]\r\n"My Pictures"="C:\\\\a"\r\n"Personal"=${value}\r\n"Templates"=hex(2):25,00\r\n`
   const env = { USERPROFILE: 'C:\\Users\\li' }
-  expect(documentsIn(exported(`hex(2):${lines}`), env)).toBe('C:\\Users\\li\\OneDrive\\文档')
-  expect(documentsIn(exported('"D:\\\\我的 文档"'), env)).toBe('D:\\我的 文档')
-  expect(documentsIn('', env)).toBeUndefined()
+  expect(folderIn(exported(`hex(2):${lines}`), 'Personal', env)).toBe('C:\\Users\\li\\OneDrive\\文档')
+  expect(folderIn(exported('"D:\\\\我的 文档"'), 'Personal', env)).toBe('D:\\我的 文档')
+  expect(folderIn('', 'Personal', env)).toBeUndefined()
 })

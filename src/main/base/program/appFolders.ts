@@ -34,15 +34,22 @@ export function agentMemoryFile(name: string): string {
   return join(homeFolder(), '.quorvel', 'agent-memory', name)
 }
 
-export function documentsFolder(): string {
+export const documentsFolder = () => personalFolder('Documents', 'DOCUMENTS', 'Personal')
+
+export const downloadsFolder = () =>
+  personalFolder('Downloads', 'DOWNLOAD', '{374DE290-123F-4565-9164-39C4925E467B}')
+
+/** Returns one of the user's folders by its usual name, and the names that the settings of Linux and Windows use. */
+function personalFolder(usual: string, linuxName: string, windowsName: string): string {
   const home = homedir()
-  const usual = join(home, 'Documents')
-  if (process.platform === 'darwin') return usual
-  if (process.platform !== 'win32') return namedDocumentsFolder(home) ?? usual
-  return (registeredDocuments ??= readRegisteredDocuments() ?? usual)
+  const moved =
+    process.platform === 'win32'
+      ? folderIn((registeredFolders ??= readRegisteredFolders()), windowsName, process.env)
+      : process.platform === 'linux' && namedFolder(home, linuxName)
+  return moved || join(home, usual)
 }
 
-let registeredDocuments: string | undefined
+let registeredFolders: string | undefined
 
 let appRoot: string | undefined
 
@@ -65,11 +72,11 @@ export function settingsFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config')
 }
 
-/** Reads the path of the documents folder, often named in the user's language, from the settings of Linux desktops. */
-function namedDocumentsFolder(home: string): string | undefined {
+/** Reads the path of a folder, often named in the user's language, from the settings of Linux desktops. */
+function namedFolder(home: string, name: string): string | undefined {
   try {
     const names = readFileSync(join(settingsFolder(), 'user-dirs.dirs'), 'utf8')
-    const named = /^XDG_DOCUMENTS_DIR="(.+)"/m.exec(names)?.[1]?.replace('$HOME', () => home)
+    const named = new RegExp(`^XDG_${name}_DIR="(.+)"`, 'm').exec(names)?.[1]?.replace('$HOME', () => home)
     return named && resolve(named) !== resolve(home) ? named : undefined
   } catch {
     return undefined // the file doesn't exist without a desktop
@@ -78,8 +85,8 @@ function namedDocumentsFolder(home: string): string | undefined {
 
 const userFolders = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
 
-/** Asks Windows for the documents folder, which users can move, and which OneDrive names in their language. */
-function readRegisteredDocuments(): string | undefined {
+/** Asks Windows for the user's folders, which can be moved, and which OneDrive names in the user's language. */
+function readRegisteredFolders(): string {
   const file = join(tmpdir(), `quorvel-folders-${process.pid}.reg`)
   try {
     const reg = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe')
@@ -88,17 +95,18 @@ function readRegisteredDocuments(): string | undefined {
       stdio: 'ignore',
       timeout: 3000,
     })
-    return documentsIn(readFileSync(file, 'utf16le'), process.env)
+    return readFileSync(file, 'utf16le')
   } catch {
-    return undefined
+    return ''
   } finally {
     rmSync(file, { force: true })
   }
 }
 
-/** Reads the documents folder from an exported part of the registry: as a text, or as the bytes of one with variables. */
-export function documentsIn(exported: string, env: NodeJS.ProcessEnv): string | undefined {
-  const [, plain, bytes] = /^"Personal"=(?:(".*")|hex\(2\):((?:[\da-f,]|\\\s+)+))/im.exec(exported) ?? []
+/** Reads a folder from an exported part of the registry: as a text, or as the bytes of one with variables. */
+export function folderIn(exported: string, name: string, env: NodeJS.ProcessEnv): string | undefined {
+  const value = exported.split(`"${name}"=`)[1] ?? ''
+  const [, plain, bytes] = /^(?:(".*")|hex\(2\):((?:[\da-f,]|\\\s+)+))/i.exec(value) ?? []
   const path = plain
     ? (JSON.parse(plain) as string)
     : Buffer.from((bytes ?? '').replace(/[^\da-f]/gi, ''), 'hex')
