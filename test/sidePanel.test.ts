@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ended, folder, models, newChat, page, say, shown, startChat } from './startChat'
+import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
 import { choosePlace, pressKeys, register, signOut } from './user'
 
 /** Receives the results of the requests that the previewed page tries to make. */
@@ -171,6 +171,41 @@ test('lists, text fields, file inputs and date pickers work in the previewed pag
   for (let day = 5; day < 7; day++) await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await expect.poll(colour).toEqual([16, 16, 0])
+})
+
+test('what the user downloads, copies and prints in the previewed page leaves it', async () => {
+  const click = (action: string, top: number) =>
+    `<button style="position: fixed; left: 0; top: ${top}px; width: 200px; height: 40px" onclick="${action}">x</button>`
+  writeFileSync(
+    join(folder, 'export.html'),
+    `<body style="background: #0f0"><script>const save = (name) => {
+      const link = document.createElement('a')
+      Object.assign(link, { href: URL.createObjectURL(new Blob(['茶,12'])), download: name }).click()
+    }
+    save('unasked.csv')
+    navigator.clipboard.writeText('unasked').catch(() => {})</script>
+    ${click("save('价格.csv')", 0)}${click("navigator.clipboard.writeText('茶 12 元')", 100)}${click('print()', 200)}`,
+  )
+  await page.browserContext().setPermission('http://quorvel.localhost', {
+    permission: { name: 'clipboard-read' },
+    state: 'granted',
+  })
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
+  await visit(join(folder, 'export.html'))
+  await expect.poll(colour).toEqual([0, 16, 0])
+  const field = (await page.$('.preview textarea'))!
+  const downloads = join(program.home, 'Downloads')
+  for (const name of ['价格.csv', '价格 (2).csv']) {
+    await field.click({ offset: { x: 50, y: 20 } })
+    await page.waitForSelector(`.preview-notice ::-p-text(${name})`)
+    expect(readFileSync(join(downloads, name), 'utf8')).toBe('茶,12')
+  }
+  expect(readdirSync(downloads)).toHaveLength(2)
+  expect(await clipboard()).not.toBe('unasked')
+  await field.click({ offset: { x: 50, y: 120 } })
+  await expect.poll(clipboard).toBe('茶 12 元')
+  await field.click({ offset: { x: 50, y: 220 } })
+  await page.waitForSelector('.preview-notice button::-p-text(在外部浏览器中打开)')
 })
 
 test('a page in a subfolder still finds its styles after a reload', async () => {

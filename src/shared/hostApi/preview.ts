@@ -46,6 +46,12 @@ export interface PreviewPicker extends Record<'type' | 'value' | 'min' | 'max' |
   height: number
 }
 
+/** What a page wants to do that needs the user's own clipboard or printer. */
+export type PageRequest = { kind: 'copy'; text: string } | { kind: 'print' }
+
+/** `saved` carries the path of a downloaded file, `unsaved` the name of one that couldn't be saved. */
+export type PageAction = PageRequest | { kind: 'saved'; path: string } | { kind: 'unsaved'; name: string }
+
 export interface PreviewSize {
   width: number
   height: number
@@ -76,5 +82,7 @@ export interface PreviewBrowserApi {
   close(): Promise<void>
   /** `image` is a JPEG file in base64. */
   onFrame: Subscribe<[{ image: string }]>
+  /** Called when the page copies a text, wants to print, or has offered a file after a click. */
+  onAction: Subscribe<[PageAction]>
   onState: Subscribe<[{ address: string; canGoBack: boolean; canGoForward: boolean }]>
 }

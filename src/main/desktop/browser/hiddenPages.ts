@@ -6,6 +6,7 @@ import { messageOf } from '../../../shared/result'
 import { BrowserPipe, type PipeSession } from './browserPipe'
 import { browserFolder, findBrowser, quietArguments } from './browser'
 import { clearProfileLock } from './clearProfileLock'
+import { passDownloads, type TakeDownload } from './pageDownloads'
 
 const loadMs = 30_000
 
@@ -24,14 +25,24 @@ export interface PageQuestion {
 /** Shows the dialog to the user. Returns whether the user agrees, or the entered text. */
 type AskForPage = (question: PageQuestion) => Promise<boolean | string>
 
+interface PageUser {
+  /** Without it, the page's dialogs are dismissed. */
+  ask?: AskForPage
+  /** Without it, the page's downloads are cancelled. */
+  takeDownload?: TakeDownload
+}
+
 /** Opens pages in a second, headless browser, because a new page in the first one would open a visible window. */
 export class HiddenPages {
   private browser: Promise<BrowserPipe> | undefined
+  private readonly downloadTakers = new Map<PipeSession, TakeDownload>()
 
   constructor(private readonly profile: string) {}
 
-  /** Opens a page. `ask` shows its dialogs to the user; without it, they are dismissed. */
-  async open(size: { width: number; height: number }, ask?: AskForPage): Promise<HiddenPage> {
+  async open(
+    size: { width: number; height: number },
+    { ask, takeDownload }: PageUser = {},
+  ): Promise<HiddenPage> {
     const browser = await this.started()
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' })
     const session = await browser.attach(targetId)
@@ -44,9 +55,11 @@ export class HiddenPages {
       await session.send('Page.handleJavaScriptDialog', result).catch(() => {}) // the page may be closed
     }
     session.on('Page.javascriptDialogOpening', (question) => void reply(question))
+    if (takeDownload) this.downloadTakers.set(session, takeDownload)
     return {
       session,
       close: async () => {
+        this.downloadTakers.delete(session)
         await browser.send('Target.closeTarget', { targetId }).catch(() => {}) // it may be closed already
       },
     }
@@ -79,7 +92,7 @@ export class HiddenPages {
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ])
     void browser.ended.then(() => (this.browser = undefined))
-    await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' })
+    await passDownloads(browser, join(profile, 'downloads'), this.downloadTakers)
     // Close pages that were opened by a page, because nobody can see them.
     browser.on('Target.targetCreated', ({ targetInfo: { openerId, targetId } }) => {
       if (openerId) browser.send('Target.closeTarget', { targetId }).catch(() => {}) // it may close itself

@@ -1,5 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
-import type { PreviewInput, PreviewPicker, PreviewSize } from '../../../../shared/hostApi/preview'
+import type {
+  PageAction,
+  PageRequest,
+  PreviewInput,
+  PreviewPicker,
+  PreviewSize,
+} from '../../../../shared/hostApi/preview'
 import type { Unsubscribe } from '../../../../shared/result'
 import { TIMED_OUT, withTimeout } from '../../../base/processes/withTimeout'
 import type { Bridge } from '../../../bridge/bridge'
@@ -10,6 +17,8 @@ import { statExisting } from '../../system/openOutside'
 import { staysBlank } from './inPage/staysBlank'
 import { drawPickers } from './inPage/drawPickers'
 import { handOverPickers, type PickerWorld } from './inPage/handOverPickers'
+import { reportActions } from './inPage/reportActions'
+import { saveDownload } from './saveDownload'
 
 /** A page that opens dialogs endlessly would block the whole window. */
 const MOST_MESSAGES = 30
@@ -37,6 +46,10 @@ interface Services {
 /** The name of the isolated world in which our scripts run, so that the page can't access them. */
 const OWN_WORLD = 'quorvel'
 const LONGEST_PAUSE_MS = 1000
+/** How long after a click a page may copy a text, as in other browsers. */
+const COPY_AFTER_CLICK_MS = 5000
+/** How long after a click a page may offer files. It may have to create them first. */
+const DOWNLOAD_AFTER_CLICK_MS = 60_000
 const LONGEST_LOADING_MS = 30_000
 const LONGEST_DRAWING_MS = 3000
 
@@ -70,6 +83,8 @@ export class Preview {
   private requestedLoaderId: string | undefined
   private shownLoaderId = ''
   private messages = 0
+  /** The time of the user's last click or key in the page. */
+  private pressedAt = -Infinity
 
   constructor(
     private readonly bridge: Bridge,
@@ -93,7 +108,11 @@ export class Preview {
   }
 
   private async start(pages: HiddenPages) {
-    const page = await pages.open(this.size, (question) => this.ask(question))
+    const page = await pages.open(this.size, {
+      ask: (question) => this.ask(question),
+      takeDownload: (name) =>
+        this.wasPressed(DOWNLOAD_AFTER_CLICK_MS) ? (path) => this.save(name, path) : undefined,
+    })
     const { session } = page
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       this.bridge.send(this.window, 'previewBrowser', 'onFrame', { image: data })
@@ -115,12 +134,36 @@ export class Preview {
       if (backendNodeId) this.chooseFile(backendNodeId).catch(() => {}) // the page has changed meanwhile
     })
     await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+    const binding = `report${randomUUID()}`
+    session.on('Runtime.bindingCalled', ({ payload }) => this.follow(JSON.parse(payload) as PageRequest))
+    await session.send('Runtime.enable') // otherwise, the binding is missing in later pages
+    await session.send('Runtime.addBinding', { name: binding })
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${String(reportActions)})('${binding}')`,
+    })
     for (const script of [drawPickers, handOverPickers])
       await session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: `(${String(script)})()`,
         worldName: OWN_WORLD,
       })
     return page
+  }
+
+  private wasPressed(withinMs: number): boolean {
+    return Date.now() - this.pressedAt < withinMs
+  }
+
+  private follow(request: PageRequest): void {
+    if (request.kind === 'print' || this.wasPressed(COPY_AFTER_CLICK_MS)) this.sendAction(request)
+  }
+
+  private async save(name: string, downloaded: string | undefined): Promise<void> {
+    const path = downloaded && (await saveDownload(downloaded, name).catch(() => undefined))
+    this.sendAction(path ? { kind: 'saved', path } : { kind: 'unsaved', name })
+  }
+
+  private sendAction(action: PageAction): void {
+    this.bridge.send(this.window, 'previewBrowser', 'onAction', action)
   }
 
   /** Lets the user choose a file for a file input that was clicked. */
@@ -159,6 +202,7 @@ export class Preview {
 
   async navigate(address: string, workFolder?: string): Promise<void> {
     this.isNavigating = true
+    this.pressedAt = -Infinity // the click was meant for the previous page
     this.address = address
     this.workFolder = workFolder
     const { session } = await this.page
@@ -250,6 +294,7 @@ export class Preview {
 
   private async enter(input: PreviewInput): Promise<void> {
     const { session } = await this.page
+    if ('type' in input && input.type !== 'move') this.pressedAt = Date.now()
     if (input.kind === 'choice') return this.callPicker('choose', input.value)
     if (input.kind === 'text') return session.send('Input.insertText', { text: input.text })
     if (input.kind === 'key') {

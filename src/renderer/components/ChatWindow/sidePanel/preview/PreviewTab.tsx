@@ -6,6 +6,7 @@ import { openAddress, openOutside } from '../../../controls/files/openOutside'
 import { isComposing } from '../../../controls/isComposing'
 import { previewPage, useSidePanel } from '../../state/sidePanel'
 import { addressOf, isOnThisMachine } from './addressOf'
+import { PageNotice } from './PageNotice'
 import { PreviewPage } from './PreviewPage'
 import { PreviewStart } from './PreviewStart'
 import './preview.css'
@@ -54,7 +55,10 @@ export function PreviewTab({ conversation }: { conversation: ConversationPart })
         />
       </nav>
       {address ? (
-        <PreviewPage conversationId={conversation.id} onHistory={setHistory} />
+        <>
+          <PreviewPage conversationId={conversation.id} onHistory={setHistory} />
+          <PageNotice onOpenInBrowser={() => void openInBrowser(address)} />
+        </>
       ) : (
         <PreviewStart conversation={conversation} />
       )}
