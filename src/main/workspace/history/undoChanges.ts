@@ -199,10 +199,11 @@ class Undo {
     const all = [...new Set([...undone, ...settled])]
     await this.takeOut(all)
     const sides = all.filter((change) => !change.isUndone && !undone.includes(change))
-    const used = this.log.foldersInUse(this.gone)
+    const isNewFolder = ({ time, before, after }: Change) => time > 0 && !before && after?.isFolder === true
+    const used = all.some(isNewFolder) ? this.log.foldersInUse(this.gone) : new Set<string>()
     // A new folder is removed with the last change inside it, which may be undone later.
-    const isLeft = ({ path, time, before, after }: Change) =>
-      time > 0 && !before && after?.isFolder && (used.has(path) || existsSync(path))
+    const isLeft = (change: Change) =>
+      isNewFolder(change) && (used.has(change.path) || existsSync(change.path))
     await this.log.replace(all.filter(isLeft).map((change) => ({ ...change, isUndone: true })))
     await this.log.drop(all.filter((change) => !isLeft(change)))
     return { undone, sides, kept: this.keptFiles.length === 1 ? this.keptFiles[0] : this.keptFolder }
