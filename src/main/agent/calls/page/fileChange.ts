@@ -32,13 +32,13 @@ export async function sendFileChange(
  */
 export async function untoldChanges(taskId: string, events: readonly AgentEvent[]): Promise<AgentEvent[]> {
   const told = new Set(events.flatMap(({ type, data }) => (type === 'file_change' ? data.backupId : [])))
-  const calls = events.flatMap(({ type, data }) => (type === 'step' && data.type === 'tool_call' ? data : []))
+  const steps = events.flatMap(({ type, data }) => (type === 'step' && data.metadata.toolName ? data : []))
   const untold: AgentEvent[] = []
   for (const { id, path, before, after, movedFrom } of await getBackupService().changesOf(taskId)) {
     if (told.has(id)) continue
     const kind =
       movedFrom === undefined ? (before ? (after === null ? 'deleted' : 'modified') : 'added') : 'moved'
-    const call = calls.find(({ metadata }) => metadata.backupId === id) ?? calls.at(-1)
+    const call = steps.find(({ metadata }) => metadata.backupId === id) ?? steps.at(-1)
     const place = { taskId, toolName: call?.metadata.toolName ?? '', toolCallId: call?.id ?? id }
     const change = await describeTracked(place, { path, kind, backupId: id, movedFrom }, maxTextLength)
     if (change) untold.push({ type: 'file_change', taskId, data: change })
