@@ -180,7 +180,7 @@ it('refuses a copy that a power failure has damaged, and leaves the file as it i
   for (const mayReplace of [false, true])
     expect(await backups.undo([{ filePath: file, backupId: id }], mayReplace)).toMatchObject({
       undone: [],
-      left: [{ id, error: '没有这个文件以前的完整副本，无法恢复' }],
+      left: [{ id, error: '没有这个文件以前的完整副本，文件保持现状' }],
     })
   expect(text()).toBe(now)
   const next = await change(3, 'by the next one') // its former content needs a new copy

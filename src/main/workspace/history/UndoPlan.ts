@@ -82,7 +82,7 @@ export class UndoPlan {
     moves: Map<Change, Planned>,
   ): Promise<void> {
     if (isNewFolder(change)) return // it is removed once it is empty
-    if (this.withoutCopy.has(change)) return this.skip(change, '没有这个文件以前的完整副本，无法恢复')
+    if (this.withoutCopy.has(change)) return this.skip(change, '没有这个文件以前的完整副本，文件保持现状')
     if (this.isReplaced(change)) return this.skip(change, '之后的任务移动或替换了这个文件，要先撤销那个任务')
     const aside = this.contents.has(change.path) ? undefined : await findAside(change)
     const here = aside ?? (await this.contentAt(change.path))
