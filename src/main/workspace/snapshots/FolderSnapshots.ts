@@ -176,7 +176,7 @@ export class FolderSnapshots {
   /** Records what has changed below these paths. Returns false and records nothing if there are too many files. */
   private recordChanges(
     starts: readonly string[],
-    { mayBeLarge = false, named = [], step = this.limits.stepBytes / 2 }: Recording = {},
+    { mayBeLarge = false, named = [], step = this.limits.stepBytes / 10 }: Recording = {},
   ): boolean {
     const { folderFiles, folderBytes, fileBytes } = this.limits
     const seen = new Set<string>()

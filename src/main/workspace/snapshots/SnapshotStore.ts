@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../shared/result'
 import { RequestWorker } from '../../base/processes/RequestWorker'
 import type { FilePath } from './bytePaths'
@@ -7,6 +8,7 @@ import type { SnapshotRequest } from './snapshots.worker'
 
 /** Enough for any folder, unless its files change all the time. */
 const mostSteps = 80
+const quietMs = 1500
 const closed = new Error('程序正在退出')
 
 /**
@@ -15,6 +17,9 @@ const closed = new Error('程序正在退出')
  */
 export class SnapshotStore {
   private readonly worker: RequestWorker
+  /** The time of the last request that a command waits for. */
+  private lastUsed = 0
+  private timesClosed = 0
 
   /** `folder` must be directly inside the program's own data folder. */
   constructor(folder: string) {
@@ -36,11 +41,14 @@ export class SnapshotStore {
     }
   }
 
-  /** Copies the folders before the first command needs that. Other requests are answered between the steps. */
+  /** Copies the folders before the first command needs that. Large ones are copied in steps while no command begins. */
   async prepare(folders: readonly string[]): Promise<void> {
     await this.take(folders)
+    await this.flush()
+    const { timesClosed } = this
     for (let step = 0; step < mostSteps; step++) {
-      await this.flush()
+      while (Date.now() - this.lastUsed < quietMs) await wait(quietMs / 4, undefined, { ref: false })
+      if (this.timesClosed > timesClosed) return
       if (!(await this.ask<boolean>({ kind: 'copyMore', folders }).catch(() => false))) return
     }
   }
@@ -90,10 +98,12 @@ export class SnapshotStore {
 
   /** Stops all work in progress. The store can still be used afterwards. */
   close(): void {
+    this.timesClosed++
     this.worker.close(closed)
   }
 
   private ask<Answer>(request: SnapshotRequest): Promise<Answer> {
+    if (request.kind !== 'copyMore') this.lastUsed = Date.now()
     return this.worker.ask(request)
   }
 }
