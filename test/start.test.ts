@@ -93,3 +93,9 @@ test.skipIf(process.platform === 'win32')(
     await removeFolder(home)
   },
 )
+
+test('the version check runs before anything that an old Node can’t load', () => {
+  const entry = readFileSync('out/main/index.js', 'utf8')
+  expect(entry).toContain('process.versions.node')
+  expect(entry).not.toMatch(/^import\b[^(]|\bawait\b/m)
+})

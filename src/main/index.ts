@@ -1,4 +1,10 @@
-import { startProgram } from './startup'
+import '../../scripts/nodeVersion.js'
 
-// Only one program runs for each user-data folder; a second start shows the first one's window.
-await startProgram()
+// Old Node versions can't load the rest of the program, nor parse a top-level `await`, so import it only after the
+// version check.
+import('./startup')
+  .then(({ startProgram }) => startProgram())
+  .catch((error: unknown) => {
+    console.error(error)
+    process.exit(1)
+  })

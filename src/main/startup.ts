@@ -30,7 +30,7 @@ const longestShowingMs = 3000
 
 /**
  * Opens the main window, and then starts the services. Only what the window needs for its first picture is loaded
- * before it opens.
+ * before it opens. Only one program runs for each user-data folder; a second start shows the first one's window.
  */
 export async function startProgram(): Promise<void> {
   let shell: DesktopShell | undefined
