@@ -101,7 +101,7 @@ function buildsAt({
     wasEntered: () => false,
     onClosed: (path, isRefused) => void (!isRefused && mayHoldOwnFiles(root, path) && found.push(path)),
   })
-  return found.map((path) => String(pathOf(`${root}/${path}`))).filter((path) => entryAt(path))
+  return found.map((path) => String(pathOf(join(root, path)))).filter((path) => entryAt(path))
 }
 
 function sizeOf(path: string): number {

@@ -1,5 +1,5 @@
 import { chmodSync, lstatSync, readdirSync, realpathSync, type Stats } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, sep } from 'node:path'
 import { isMissing } from '../../base/files/fileEntry'
 import { pathOf } from './bytePaths'
 import {
@@ -29,7 +29,8 @@ interface Walk {
 }
 
 /** Visits all files below a folder that are worth keeping. Returns false if `onFile` has stopped the walk. Blocks. */
-export function walkFolder(walk: Walk): boolean {
+export function walkFolder(options: Walk): boolean {
+  const walk = { ...options, folder: withSlashes(options.folder), ownData: withSlashes(options.ownData) }
   const leadsOut = outsideTest(walk.folder)
   return walk.starts.every((start) => leadsOut(start) || visit(walk, start, rulesAbove(walk.folder, start)))
 }
@@ -105,8 +106,11 @@ function outsideTest(folder: string): (path: string) => boolean {
 
 function realBytes(path: string): string {
   try {
-    return realpathSync.native(pathOf(path), 'latin1')
+    return withSlashes(realpathSync.native(pathOf(path), 'latin1'))
   } catch {
     return path // the folder no longer exists, so nothing will be found there
   }
 }
+
+/** Windows accepts slashes, too, but returns paths with backslashes. */
+const withSlashes = (path: string) => path.replaceAll(sep, '/')
