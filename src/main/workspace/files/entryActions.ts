@@ -1,6 +1,7 @@
 import { constants, createReadStream } from 'node:fs'
 import { copyFile, mkdir, readdir, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
+import { failure } from '../../../shared/result'
 import { absolutePath, mayDelete } from '../folders/pathRules'
 
 export async function createEmptyFile(path: string): Promise<void> {
@@ -101,8 +102,11 @@ async function haveSameContent(one: string, other: string): Promise<boolean> {
 export async function deleteEntry(path: string, recursive: boolean): Promise<void> {
   const target = absolutePath(path)
   if (!mayDelete(target)) throw new Error(`不能删除这个文件夹：${target}`)
-  if (recursive) await rm(target, { recursive: true, force: true })
-  else await unlink(target)
+  if (!recursive) return unlink(target)
+  // A virus scanner may hold a file for a moment.
+  await rm(target, { recursive: true, force: true, maxRetries: 5 }).catch((error: unknown) => {
+    throw new Error(`没有全部删除，其中一部分可能已经删掉（${failure(error).error}）`, { cause: error })
+  })
 }
 
 async function targetOf(source: string, folder: string): Promise<string> {

@@ -118,7 +118,9 @@ async function transferEntry(
 /** Deletes the source only after everything has been copied. */
 async function moveOver(from: string, to: string): Promise<OperationResult> {
   const copied = await hostApi.fsBridge.copy(from, to)
-  return copied.success ? hostApi.workspace.delete(from, true) : copied
+  if (!copied.success) return copied
+  const deleted = await hostApi.workspace.delete(from, true)
+  return deleted.success ? deleted : { success: false, error: `已经复制过去，但原来的${deleted.error}` }
 }
 
 /** Returns the path, with a number after the name if it is taken. */
