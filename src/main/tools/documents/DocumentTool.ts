@@ -3,7 +3,8 @@ import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { toFileName } from '../../../shared/text/fileName'
 import { entryAt } from '../../base/files/fileEntry'
 import { freeName } from '../../base/files/freeName'
-import { writeWhole } from '../../base/files/writeWhole'
+import { realPathOf } from '../../base/files/paths'
+import { writeWholeAt } from '../../base/files/writeWhole'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { notePath } from '../../workspace/folders/ownNotes'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
@@ -73,12 +74,14 @@ async function saveIn(dir: string, document: NewDocument, context: ToolContext) 
   const isTaken = (name: string) => Object.keys(files).some((each) => entryAt(resolve(dir, name + each)))
   const wanted = documentName(document)
   const name = replace ? wanted : freeName(wanted, isTaken)
+  const folder = realPathOf(dir) // before the check, so that a link that appears later leads nowhere
   for (const each of Object.keys(files)) notePath(dir, name + each) // throws if it is a link
   const write = async (ending: string) => {
     const path = resolve(dir, name + ending)
     const isReplaced = entryAt(path) !== undefined
-    if (isReplaced) return { path, isReplaced, backupId: await replaceBytes(path, files[ending]!, context) }
-    await writeWhole(path, files[ending]!)
+    const place = join(folder, name + ending)
+    if (isReplaced) return { path, isReplaced, backupId: await replaceBytes(place, files[ending]!, context) }
+    await writeWholeAt(place, files[ending]!)
     return { path, isReplaced }
   }
   const { path, isReplaced, backupId } = await write(ending!)
