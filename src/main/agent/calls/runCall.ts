@@ -12,6 +12,7 @@ import { isChangedByOthers } from '../memory/isChangedByOthers'
 import { getFileMtimeMs } from '../memory/taskFileCache'
 import { pageTaskId, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../../base/processes/untilStopped'
+import { askForTrust } from '../task/questions/askForTrust'
 import { connectionsOf } from './guards/connectionsOf'
 import { callTitle } from './page/callTitle'
 import { sendFileChange, sendTrackedChanges } from './page/fileChange'
@@ -79,6 +80,9 @@ export async function runCall(
   }
   sendFileProgress(stream, effects.writes, 'generating')
   stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
+  const untrusted = await tool?.projectToTrust(args, context)
+  // If the task is stopped meanwhile, the call ends at once.
+  if (untrusted && env.decisionMgr) await askForTrust(untrusted, env.decisionMgr).catch(() => {})
   const before = await readStateBefore(call, env)
   const timestamp = Date.now()
   const work = startTool({ ...call, context: { ...context, ...callbacks } }, env, stepSignal)

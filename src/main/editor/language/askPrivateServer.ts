@@ -3,6 +3,7 @@ import type { LspMessage, LspServerConfig } from '../../../shared/hostApi/lsp'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import { configWithoutPrograms, documentLanguageOf, serverConfigForExtension } from './languageServers'
+import { findServerProgram } from './findServerProgram'
 import { LspSession } from './LspSession'
 import { projectFolderOf } from './projectFolderOf'
 
@@ -30,6 +31,14 @@ interface PrivateServer {
 const servers = new Map<string, PrivateServer>()
 /** Questions about the same file run one after another, because a server knows only one text of a file. */
 const queue = new KeyedQueue()
+
+/** Returns the project that has to be trusted so that an installed server can open the file. */
+export async function folderToTrust(path: string): Promise<string | undefined> {
+  const config = serverConfigForExtension(extname(path))
+  if (!config || configWithoutPrograms(config) || !findServerProgram(config.command)) return undefined
+  const folder = projectFolderOf(path)
+  return (await mayRunProgramsOf(folder)) ? undefined : folder
+}
 
 /**
  * Opens a text in a separate server, because the server of the user's editor may have another version of the file.

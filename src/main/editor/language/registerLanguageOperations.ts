@@ -6,6 +6,7 @@ import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import { DiagnosticsCache } from './DiagnosticsCache'
+import { folderToTrust } from './askPrivateServer'
 import { diagnoseFile } from './diagnoseFile'
 import { findSymbolRangeByLsp } from './findSymbolRangeByLsp'
 import { projectOperations } from '../project/projectOperations'
@@ -48,6 +49,7 @@ export function registerLanguageOperations(bridge: Bridge) {
     servers: {
       findSymbolRangeByLsp,
       diagnoseFile,
+      folderToTrust,
       aggregateDiagnostics: (path?: string) => cache.aggregateDiagnostics(path),
     },
     end: () => sessions.stopAllSessions(),

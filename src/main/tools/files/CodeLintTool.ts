@@ -7,7 +7,7 @@ import { isInFolder } from '../../../shared/isInFolder'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { readText } from '../../workspace/files/readText'
 import { listedPath } from '../../workspace/folders/pathRules'
-import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
+import type { JsonSchema, ProjectToTrust, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFileError'
 
@@ -27,6 +27,12 @@ export class CodeLintTool extends FileTool<object> {
     type: 'object',
     properties: { path: FILE_PATH },
     examples: [{ path: 'src/foo.ts' }],
+  }
+
+  override async projectToTrust(args: object, context: ToolContext): Promise<ProjectToTrust | undefined> {
+    const [path] = this.effects(args, context).reads
+    const folder = path && (await this.services.languageServers?.folderToTrust(path))
+    return folder ? { folder, purpose: '用语言服务器检查代码，这会运行它自带的程序' } : undefined
   }
 
   protected async run(path: string, _args: object, context: ToolContext) {

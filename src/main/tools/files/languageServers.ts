@@ -12,6 +12,8 @@ export interface LanguageServers {
     text: string,
     name: string,
   ): Promise<{ startByte: number; endByte: number; declarations: number } | undefined>
+  /** Returns the project that has to be trusted so that a server can check the file. Undefined if none has to. */
+  folderToTrust(path: string): Promise<string | undefined>
   /** Returns the errors and warnings in a text. */
   diagnoseFile(path: string, text: string): Promise<Diagnostic[] | undefined>
   /** Returns the last known problems of files that were opened in the editor. */

@@ -9,6 +9,7 @@ import type {
   CallEffects,
   ConsentRequest,
   JsonSchema,
+  ProjectToTrust,
   Reach,
   SecurityLevel,
   ToolArgs,
@@ -89,6 +90,11 @@ export abstract class BaseTool {
   /** Returns the question to ask the user before a call, or undefined if no consent is needed. */
   consentFor(_args: ToolArgs, _context: ToolContext): MaybePromise<ConsentRequest | undefined> {
     return undefined
+  }
+
+  /** Returns the project that the user has to trust so that the call can do all of its work. */
+  projectToTrust(_args: ToolArgs, _context: ToolContext): Promise<ProjectToTrust | undefined> {
+    return Promise.resolve(undefined)
   }
 
   /** Returns the changes that a call would make to a text file, if they are known in advance. */

@@ -37,6 +37,12 @@ export type MayConnect = (
   command: { left: AbortSignal; stopped: AbortSignal },
 ) => Promise<ConnectionDecision>
 
+/** A project from elsewhere, and what the program would run there once the user trusts it. */
+export interface ProjectToTrust {
+  folder: string
+  purpose: string
+}
+
 /** Information about the calling task, passed to a tool. */
 export interface ToolContext {
   workspacePath?: string

@@ -1,4 +1,4 @@
-import { trustIn } from '../../../workspace/trust/trust'
+import { askForTrust } from '../../task/questions/askForTrust'
 import type { AgentState, StateUpdate } from '../../task/state/AgentState'
 import { mayRunChecks } from '../../task/state/mayRunChecks'
 import { sourcesChangedBy } from '../project/changedSources'
@@ -6,14 +6,13 @@ import { hasOnlyKnownFailures } from '../project/knownFailures'
 import { checkProjects, projectsOf } from './checkProjects'
 import { gateReport } from './gateReport'
 import { type GateParts, hasChecks, type ProjectParts } from './GateRun'
-import { markReported } from './markReported'
 
 /** Runs the checks of the projects that the task has changed, and reports the results. */
 export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const { stream } = parts
   const projects = projectsOf(parts)
   const isProject = projects.some(hasChecks)
-  if (isProject) await askForTrust(projects.filter(hasChecks), parts)
+  if (isProject) await askAboutChecks(projects.filter(hasChecks), parts)
   const isAllowed =
     isProject &&
     (await Promise.all(projects.map(({ folder, state }) => mayRunChecks(folder, state)))).includes(true)
@@ -27,17 +26,10 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
 }
 
 /** Asks once about each project whose checks may only run if the user trusts it. */
-async function askForTrust(projects: ProjectParts[], { state, decisionMgr }: GateParts): Promise<void> {
+async function askAboutChecks(projects: ProjectParts[], { state, decisionMgr }: GateParts): Promise<void> {
   for (const { folder } of projects) {
-    const isDecided = (await mayRunChecks(folder, state)) || (await trustIn(folder)) !== undefined
-    if (isDecided || !markReported(folder, 'trust question')) continue
-    await decisionMgr.requestDecision({
-      type: 'step_confirm',
-      question: `这个项目来自别处。信任它吗？信任后，程序会运行它自带的构建、测试和代码检查，来验证改动。\n${folder}`,
-      options: ['信任', '暂不信任'],
-      trustedFolder: folder,
-      timeout: { ms: 180_000, notice: '不运行项目自带的检查' },
-    })
+    if (!(await mayRunChecks(folder, state)))
+      await askForTrust({ folder, purpose: '运行它自带的构建、测试和代码检查，来验证改动' }, decisionMgr)
   }
 }
 
