@@ -11,9 +11,10 @@ import {
 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it, test } from 'vitest'
+import { expect, it, test, vi } from 'vitest'
 import type { TextEncoding } from '../../../shared/text/encodings'
-import { changeFile } from './changeFile'
+import { documentBytes } from '../../base/documents/readDocument'
+import { changeFile, deleteFile } from './changeFile'
 
 it.skipIf(process.platform !== 'linux')(
   'writes nothing outside if a folder becomes a link during the change',
@@ -43,3 +44,23 @@ test.each<[string, from: TextEncoding, before: string, after: string]>([
   await changeFile(path, { withoutHistory: true }, (text) => ({ text: `${text}x` }), { from })
   expect(readFileSync(path, 'hex')).toBe(after)
 })
+
+it.skipIf(process.platform !== 'linux')(
+  'deletes and reads nothing outside if a folder becomes a link after the check',
+  async () => {
+    const top = realpathSync(mkdtempSync(join(tmpdir(), 'links-')))
+    for (const name of ['outside', 'project']) mkdirSync(join(top, name))
+    for (const name of ['outside', 'project']) writeFileSync(join(top, name, 'a.docx'), 'old')
+    const path = join(top, 'project/a.docx')
+    const swap = () => {
+      renameSync(join(top, 'project'), join(top, 'moved'))
+      symlinkSync(join(top, 'outside'), join(top, 'project'))
+    }
+    const deleted = deleteFile(path, { withoutHistory: true, checkPlace: swap })
+    await expect(deleted).rejects.toThrow('链接指向允许的目录之外')
+    expect(existsSync(join(top, 'outside/a.docx'))).toBe(true)
+    const checkPlace = vi.fn()
+    await documentBytes(path, checkPlace)
+    expect(checkPlace).toHaveBeenCalledWith(join(top, 'outside/a.docx'))
+  },
+)
