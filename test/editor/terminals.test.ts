@@ -71,6 +71,8 @@ test('a file with special characters in its name can be run, and one that cannot
   await openNew('typed.txt', '')
   await page.locator('.editor-tab[data-active]').click()
   await page.keyboard.type('a moment ago')
+  await page.locator('.terminal-view .xterm-screen').click()
+  await expect.poll(() => readFileSync(join(folder, 'typed.txt'), 'utf8')).toBe('a moment ago')
   await type('cat typed.txt | tr a-z A-Z')
   await printed('AMOMENTAGO')
   expect(existsSync(join(folder, 'planted'))).toBe(false)

@@ -14,8 +14,6 @@ interface OpenModel {
   fileVersion?: string
   /** The file's text, if it is known. */
   fileText?: string
-  /** When the file was opened, or last written by this editor. */
-  syncedAt: number
 }
 
 /** The text models of all open tabs. Both panes share them; each lives as long as its tab. */
@@ -57,7 +55,6 @@ export function createModel(tab: EditorTab, text = '', fileVersion?: string): Mo
     savedVersion: model.getAlternativeVersionId(),
     fileVersion,
     fileText: model.getValue(),
-    syncedAt: Date.now(),
   })
   model.onDidChangeContent(() => {
     updateModified(id)
@@ -71,13 +68,6 @@ export const modelOf = (tabId: string): Model | undefined => models.get(tabId)?.
 export const textOf = (tabId: string): string => modelOf(tabId)?.getValue() ?? ''
 export const fileVersionOf = (tabId: string): string | undefined => models.get(tabId)?.fileVersion
 export const fileTextOf = (tabId: string): string | undefined => models.get(tabId)?.fileText
-
-/** How late a change of a file may be reported. */
-const MAX_REPORT_DELAY_MS = 1500
-
-/** Whether a report of a change may mean the editor's own last save, or what was written before the file was opened. */
-export const wasJustSynced = (tabId: string): boolean =>
-  Date.now() - (models.get(tabId)?.syncedAt ?? 0) < MAX_REPORT_DELAY_MS
 
 /** Returns the unsaved texts of all open files. */
 export const unsavedTexts = () =>
@@ -106,15 +96,8 @@ export const snapshotOf = (model: Model) => ({
   fileText: model.getValue(),
 })
 
-/** Records that the editor has written the text to the file that the model had at the time of `then`. */
-export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof snapshotOf>): void {
-  markEqual(tabId, fileVersion, then)
-  const open = models.get(tabId)
-  if (open) open.syncedAt = Date.now()
-}
-
 /** Records that the file contains the text that the model had at the time of `then`. */
-function markEqual(tabId: string, fileVersion: string, then: ReturnType<typeof snapshotOf>): void {
+export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof snapshotOf>): void {
   const open = models.get(tabId)
   if (!open) return
   Object.assign(open, then, { fileVersion })
@@ -138,7 +121,7 @@ export function replaceWithFileText(tabId: string, text: string, fileVersion: st
   const restores = [...placeKeepers].map((keep) => keep(model))
   replaceText(model, text)
   for (const restore of restores) restore()
-  markEqual(tabId, fileVersion, snapshotOf(model))
+  markSaved(tabId, fileVersion, snapshotOf(model))
 }
 
 /** Sets the version of the file that the next save may replace. */

@@ -9,7 +9,6 @@ import {
   modelOf,
   replaceWithFileText,
   textOf,
-  wasJustSynced,
 } from './models'
 import { isBeingWritten, noteFileChange } from './unfinishedWrites'
 import { changeTab, tabById } from './useTabs'
@@ -41,7 +40,7 @@ export function rereadTab(
     const loaded = isGone ? undefined : await loadFile(path, name).catch(() => undefined)
     if (!loaded) return
     const isKnown = loaded.text !== undefined && loaded.text.version === fileVersionOf(id)
-    if (onStill && !(isKnown && wasJustSynced(id))) noteFileChange(id, { isCut: isCut(id, loaded), onStill })
+    if (onStill && !isKnown) noteFileChange(id, { isCut: isCut(id, loaded), onStill })
     const replacesText = discardChanges || (!isKnown && !losesChanges(id, loaded))
     if (!replacesText && isBeingWritten(id)) return
     const isOutdated = !replacesText && !isKnown && !merge(id, loaded)

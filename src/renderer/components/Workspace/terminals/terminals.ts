@@ -33,6 +33,9 @@ let lastNumber = 0
 /** Terminals that were opened automatically with the panel. They don't take the focus. */
 const openedAutomatically = new Set<string>()
 
+/** What has been typed into terminals whose shells are still starting. */
+const typedEarly = new Map<string, string>()
+
 export const screenOf = (id: string) => screens.get(id)
 export const activeTerminal = () => terminalBy(({ id }) => id === useTerminals.getState().activeId)
 
@@ -53,7 +56,7 @@ export async function createTerminal({ isAsked = true } = {}): Promise<TerminalE
   const folder = folderPath()
   const id = `term-${++lastNumber}`
   const screen = new Screen({
-    onInput: (data) => callShell(id, (ptyId) => hostApi.pty.write(ptyId, data)),
+    onInput: (data) => typeInto(id, data),
     onResized: (...size) => callShell(id, (ptyId) => hostApi.pty.resize(ptyId, ...size)),
   })
   screens.set(id, screen)
@@ -66,14 +69,25 @@ export async function createTerminal({ isAsked = true } = {}): Promise<TerminalE
 
 async function startShell(id: string, folder: string, screen: Screen): Promise<void> {
   listen()
+  typedEarly.set(id, '')
   try {
     const { id: ptyId, shell } = await hostApi.pty.create(folder)
     if (!screens.has(id)) return void hostApi.pty.dispose(ptyId) // closed while the shell was starting
     changeTerminal(id, { ptyId, title: freeTitle(shell) })
     callShell(id, () => hostApi.pty.resize(ptyId, ...screen.size))
+    const typed = typedEarly.get(id)
+    if (typed) callShell(id, () => hostApi.pty.write(ptyId, typed))
   } catch (error) {
     screen.writeLine(`\x1b[31m终端启动失败: ${messageOf(error)}\x1b[0m`)
+  } finally {
+    typedEarly.delete(id)
   }
+}
+
+function typeInto(id: string, data: string): void {
+  const earlier = typedEarly.get(id)
+  if (earlier === undefined) callShell(id, (ptyId) => hostApi.pty.write(ptyId, data))
+  else typedEarly.set(id, earlier + data)
 }
 
 /** Returns an unused title: "bash", then "bash 2". */
