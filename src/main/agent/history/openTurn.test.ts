@@ -111,6 +111,18 @@ it('a turn contains changed files, the interruption of the last turn, and calls 
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
 })
 
+it('after a kill, a turn names the files that others have changed, but not its own changes', async () => {
+  const { turn } = conversation('c12')
+  const [own, theirs] = ['a.txt', 'b.txt'].map((name) => join(folder, name)) as [string, string]
+  writeFileSync(own, 'before')
+  await turn('写一写', [answer('好')])
+  for (const path of [own, theirs]) writeFileSync(path, 'by the agent')
+  const [call, result] = read('1', '写好了') as [LLMMessage, LLMMessage]
+  await turn('再写', [call, { ...result, changed: [own, theirs] }], undefined, folder, true)
+  utimesSync(theirs, 1, 1)
+  expect((await turn('到哪里了？', [])).at(-1)?.news).toMatch(/有了变化.*：b\.txt$/)
+})
+
 it.each([false, true])(
   'a turn names the undone changes by their goal; after a kill: %s',
   async (isKilled) => {

@@ -24,7 +24,10 @@ export interface Compaction {
 export interface StoredTurn {
   messages: LLMMessage[]
   compaction?: Compaction
-  /** The files that the model has read or written, with their modification times at the end of the turn. */
+  /**
+   * The files that the model has read or written, with their modification times at the end of the turn. Of a killed
+   * turn, only those that it has changed are known.
+   */
   files: FileTimes
   /** The working directory after the last command, if it isn't the workspace. */
   folder?: string
@@ -93,5 +96,6 @@ function addLine(turn: StoredTurn, line: Line | undefined): void {
   if ('message' in line && isRecord(line.message)) turn.messages.push(line.message)
   if ('keep' in line) turn.messages.length = Math.min(line.keep, turn.messages.length)
   if ('compaction' in line) turn.compaction = line.compaction
-  if ('files' in line || 'beganAt' in line) Object.assign(turn, line)
+  if ('files' in line) Object.assign(turn, line, { files: { ...turn.files, ...line.files } })
+  if ('beganAt' in line) Object.assign(turn, line)
 }

@@ -1,6 +1,7 @@
+import { statSync } from 'node:fs'
 import type { LLMMessage } from '../../../models/request/types'
 import type { ConversationRecord } from './ConversationRecord'
-import type { TurnEnd, TurnFiles } from './TurnFiles'
+import type { FileTimes, TurnEnd, TurnFiles } from './TurnFiles'
 
 /**
  * Stores the messages of one turn while it runs. `save` gets the whole conversation each time, but writes only new
@@ -45,10 +46,16 @@ export class TurnWriter {
   save(conversation: LLMMessage[]): void {
     this.conversation = conversation
     const own = conversation.slice(this.earlier)
-    const changed = this.written.findIndex((message, at) => message !== own[at])
-    const kept = changed < 0 ? this.written.length : changed
+    const firstNew = this.written.findIndex((message, at) => message !== own[at])
+    const kept = firstNew < 0 ? this.written.length : firstNew
     const isShorter = kept < this.written.length
-    const newLines = own.slice(kept).map((message) => ({ message }))
+    const added = own.slice(kept)
+    const changed = added.flatMap((message) => message.changed ?? [])
+    const newLines = [
+      ...added.map((message) => ({ message })),
+      // If the program is killed, the next turn recognizes by these times which changes aren't its own.
+      ...(changed.length > 0 ? [{ files: timesOf(changed) }] : []),
+    ]
     this.written = own
     if (isShorter || newLines.length > 0)
       this.append(...(isShorter ? [{ keep: this.compacted + kept }] : []), ...newLines)
@@ -77,5 +84,15 @@ export class TurnWriter {
 
   private append(...lines: Parameters<TurnFiles['append']>[2]): void {
     this.files.append(this.conversationId, this.taskId, lines)
+  }
+}
+
+const timesOf = (paths: string[]): FileTimes => Object.fromEntries(paths.map((path) => [path, timeOf(path)]))
+
+function timeOf(path: string): number | null {
+  try {
+    return statSync(path).mtimeMs
+  } catch {
+    return null
   }
 }
