@@ -14,16 +14,17 @@ export function rolePrompt(role: TeamRole, { roles, failed, isResumed }: TeamWor
   const duty = `现在你是「${role.name}」${role.emoji}。${role.systemPrompt}`
   const isAlone = roles.length === 1 && !isResumed
   const sections = [
-    isAlone ? duty : [orderOf(roles, role), duty, share(role === roles.at(-1))].join('\n'),
+    isAlone ? duty : [orderOf(roles, role, isResumed), duty, share(role === roles.at(-1))].join('\n'),
     failed.length > 0 && `${failed.map(labelOf).join('、')} 因为出错中断了，这部分还没有做完。`,
     role.deliverablePrompt,
   ]
   return sections.filter(Boolean).join('\n\n')
 }
 
-const orderOf = (roles: readonly TeamRole[], role: TeamRole): string => {
+const orderOf = (roles: readonly TeamRole[], role: TeamRole, isResumed: boolean): string => {
+  const isRest = isResumed && role === roles[0]
   const names = roles.map((each) => (each === role ? `${labelOf(each)}（你）` : labelOf(each)))
-  return `这个目标由一个团队在同一个工作区里依次完成：${names.join(' → ')}。`
+  return `这个目标由一个团队在同一个工作区里依次完成${isRest ? '，还剩' : ''}：${names.join(' → ')}。`
 }
 
 const share = (isLast: boolean): string =>
