@@ -34,7 +34,10 @@ export function endMessage(task: AgentTask) {
 /** Returns whether a step only repeats the outcome or a file, which are shown at the end of the task. */
 export function isRepeatedAtEnd(step: AgentStep, task: AgentTask): boolean {
   const line = step.content.trim()
-  const isOutcome = line === '✅ 任务完成' || step === causeStep(task)
+  const { ending } = task
+  const isReason =
+    ending?.kind === 'unfinished' && ending.reasons.length > 0 && line.endsWith(ending.reasons.join('；'))
+  const isOutcome = line === '✅ 任务完成' || isReason || step === causeStep(task)
   return isOutcome || (task.files ?? []).some(({ path }) => line === `📄 ${path}`)
 }
 

@@ -70,6 +70,18 @@ test('does not repeat an earlier answer when a check fails', () => {
   expect(textsOf({ steps, status: 'error', result })).toEqual(texts)
 })
 
+test('shows what a team has left open only at its end', () => {
+  const role = { group: 'team-a-0', id: 'a', name: '测试工程师', emoji: '' }
+  const steps = [
+    step('前端完成', { isOperation: true, role: { ...role, group: 'team-b-0', end: 'completed' } }),
+    said('没有写导出。', 1),
+    note('⚠️ 任务未完成：导出：不知道格式'),
+    step('没有完成', { isOperation: true, role: { ...role, end: 'failed' } }),
+  ]
+  const ending = { kind: 'unfinished' as const, reasons: ['导出：不知道格式'] }
+  expect(textsOf({ steps, status: 'error', ending, roleIds: ['b', 'a'] })).toEqual(['没有写导出。'])
+})
+
 test('leaves out texts that are only a heading or brackets, unless they are the answer', () => {
   expect(textsOf({ steps: [said('【分析】', 1), said('（）', 2), said('[]', 3)] })).toEqual(['[]'])
 })
