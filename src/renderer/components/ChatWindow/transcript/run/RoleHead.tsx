@@ -23,7 +23,7 @@ export function RoleHead({ rowKey, role: { id, name, emoji, end }, files }: Role
     <FoldLine isOpen={isOpen} onToggle={() => setOpen(!isOpen)}>
       <RoleAvatar emoji={emoji} color={color} />
       <strong>{name}</strong>
-      {end && endings[end] && <em>{endings[end]}</em>}
+      {end && endings[end] && <em data-end={end}>{endings[end]}</em>}
       <span title={files.join('\n')}>{names}</span>
     </FoldLine>
   )
