@@ -9,7 +9,7 @@ import {
   subscribeSettings,
 } from '../../storage/settingsDb'
 import { localTime, type Automation, type AutomationLog, type RunStatus } from './automation'
-import { computeNextRun, lastMissedRun } from './computeNextRun'
+import { computeNextRun, isIntervalOverdue, lastMissedRun } from './computeNextRun'
 import { DEMO_AUTOMATIONS } from './demoAutomations'
 import { StoredList } from './StoredList'
 
@@ -185,7 +185,9 @@ export class AutomationScheduler {
     await this.correctStates()
     await this.recordMissedRuns(startedAt)
     if (signal.aborted) return
-    this.seenUntil = startedAt - 1 // what was due earlier is skipped
+    this.seenUntil = startedAt - 1 // what was due earlier is skipped, except for intervals
+    for (const each of this.getAutomations())
+      if (isIntervalOverdue(each, handledUntil(each), startedAt)) this.due.add(each.id)
     this.schedule()
     const timer = setInterval(() => {
       this.followRuns()

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { localTime, type Automation } from './automation'
-import { computeNextRun, lastMissedRun } from './computeNextRun'
+import { computeNextRun, isIntervalOverdue, lastMissedRun } from './computeNextRun'
 
 /** Returns a time on 2026-12-25, which is a Friday. */
 const at = (time: string) => new Date(time.includes('T') ? time : `2026-12-25T${time}`).getTime()
@@ -67,11 +67,24 @@ it.each<[string, Partial<Automation>, string, string | null]>([
 it.each<[string, Partial<Automation>, string | undefined]>([
   ['daily', daily, '2026-12-25T09:00:00'],
   ['daily, on Mondays', { ...daily, selectedDays: [1] }, '2026-12-21T09:00:00'],
-  ['an interval, which goes on from the last run', halfHours, undefined],
+  ['an interval, which runs later anyway', halfHours, undefined],
   ['paused', { ...daily, status: 'paused' }, undefined],
   ['once, which runs later anyway', once, undefined],
 ])('the latest run missed: %s', (_, fields, expected) => {
   const since = at('2026-10-02T10:00')
   const missed = lastMissedRun(automationWith({ createdAt: since, ...fields }), since, at('10:00'))
   expect(missed && localTime(missed)).toBe(expected)
+})
+
+it.each<[string, Partial<Automation>, boolean]>([
+  ['each day in the evening', { intervalNum: 1, intervalUnit: 'days' }, true],
+  ['not ended yet', { intervalNum: 2, intervalUnit: 'days' }, false],
+  ['not on this day', { ...halfHours, selectedDays: [4] }, false],
+  ['after its last day', { ...halfHours, dateRange: { from: '', to: '2026-12-24' } }, false],
+  ['daily', daily, false],
+  ['paused', { ...halfHours, status: 'paused' }, false],
+])('an interval that has ended while the program was closed: %s', (_, fields, expected) => {
+  const lastRun = at('2026-12-23T20:00')
+  const automation = automationWith({ createdAt: lastRun, lastRun, ...fields })
+  expect(isIntervalOverdue(automation, lastRun, at('09:00'))).toBe(expected)
 })

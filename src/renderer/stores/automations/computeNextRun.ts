@@ -19,8 +19,8 @@ export function computeNextRun(automation: Automation, reference: number = Date.
 }
 
 /**
- * Returns the latest time of day between `since` and `now` at which the automation should have run. Intervals can't be
- * missed, because they go on from the last run, and an overdue one-time run starts as soon as the program is open.
+ * Returns the latest time of day between `since` and `now` at which the automation should have run. Others can't be
+ * missed: an overdue interval or one-time run starts as soon as the program is open.
  */
 export function lastMissedRun(automation: Automation, since: number, now: number): number | undefined {
   if (automation.frequencyType !== 'daily') return undefined
@@ -31,6 +31,18 @@ export function lastMissedRun(automation: Automation, since: number, now: number
     next = computeNextRun(automation, Math.max(next + 1, now - DAYS_BACK_MS))
   }
   return missed
+}
+
+/**
+ * Returns whether an interval has ended between `since` and `now`. Without a run now, a long one could always end while
+ * the program is closed.
+ */
+export function isIntervalOverdue(automation: Automation, since: number, now: number): boolean {
+  const { frequencyType, dateRange, selectedDays } = automation
+  if (frequencyType !== 'interval') return false
+  const next = computeNextRun(automation, since + 1)
+  const isOver = now > (timeOf(dateRange?.to, '23:59:59') ?? Infinity)
+  return next !== null && next < now && !isOver && isOnDay(new Date(now), selectedDays)
 }
 
 function nextOnce({ onceDateTime, lastRun = 0, activeSince = 0 }: Automation): number | undefined {
