@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { UndoneFile } from '../../../../stores/conversations/withdrawnParts'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
@@ -43,6 +44,7 @@ export function WithdrawalDialog() {
 
 function Question({ withdrawal }: { withdrawal: Withdrawal }) {
   const [isBusy, setBusy] = useState(false)
+  const [undone, setUndone] = useState<UndoneFile[]>([])
   const tasks = useTaskStore(({ tasks }) => tasks)
   const files = changedFiles(withdrawal, tasks)
   const [left, setLeft] = useState<ReadonlySet<string>>(
@@ -56,9 +58,11 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
     const outcome = await restoreFiles(withdrawal, left)
     setBusy(false)
     if (useWithdrawal.getState().withdrawal !== withdrawal) return // the user has cancelled meanwhile
+    const allUndone = [...undone, ...outcome.undone]
+    setUndone(allUndone)
     const problem = problemOf(outcome)
     if (problem) return showToast(problem)
-    await applyRevert(withdrawal, outcome.undone)
+    await applyRevert(withdrawal, allUndone)
     if (outcome.kept) showToast(`文件已恢复，撤下的内容存在 ${outcome.kept}`)
   }
   const hasFiles = files.length > 0
@@ -73,7 +77,7 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
           <Button
             kind={hasFiles ? 'plain' : 'primary'}
             disabled={isBusy}
-            onClick={() => applyRevert(withdrawal)}
+            onClick={() => applyRevert(withdrawal, undone)}
           >
             {hasFiles ? only : act}
           </Button>
