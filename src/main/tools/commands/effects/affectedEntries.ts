@@ -8,7 +8,7 @@ import type { CallEffects } from '../../registry/types'
 import { languageOf, readCodeTokens } from '../reading/code/codeTokens'
 import { readCommands } from '../reading/readCommands'
 import { scriptReader } from '../reading/scriptFiles'
-import { isOwnScript, type ShellCommand } from '../reading/words/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, placesOf, plainWord, unknownPart, type ShellWord } from '../reading/words/ShellWord'
 import type { Command, CommandPlace } from '../types'
 import type { FileEffect } from './Effect'
@@ -34,7 +34,7 @@ export function affectedEntries(
   )
   const isInside = (path: string) => [workspace, ...allowedPaths].some((each) => isNamedInside(each, path))
   const changed = changes.map(({ path }) => path).filter((path) => isInside(path) || !isScratch(path))
-  const removed = changes.filter(({ effect, call }) => effect.kind === 'delete' && !isOwnScript(call))
+  const removed = changes.filter(({ effect, call }) => effect.kind === 'delete' && !call.isOwnScript)
   return {
     named: [...new Set([...changed, ...commands.flatMap(mentionedFiles).filter(isInside)])],
     removes: [...new Set(removed.map(({ path }) => path).filter(isInside))],

@@ -1,4 +1,4 @@
-import { optionValues, readOptions } from '../reading/readOptions'
+import { optionValues, readOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 import { fileDatabases, findDangerousStatement } from './databaseStatements'

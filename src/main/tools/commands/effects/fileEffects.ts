@@ -1,5 +1,5 @@
 import { foundBy } from '../reading/findCommand'
-import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/readOptions'
+import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/words/readOptions'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import { fileDatabases, onlyReads } from './databaseStatements'

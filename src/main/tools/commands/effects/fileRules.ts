@@ -1,22 +1,5 @@
-/** A range of operands, as in `Array.slice`. */
-type Operands = [from: number, to?: number]
-
-/** How a program uses the files in its arguments. */
-interface FileRule {
-  writes?: Operands
-  deletes?: Operands
-  changes?: Operands
-  /** Options whose value is the output file or folder. If one is given, `writes` doesn't apply. */
-  into?: string
-  /** Other options that take a value. */
-  valued?: string
-  /** The operands are only read unless one of these options is given. */
-  only?: string
-  /** Nothing is changed if one of these options is given. */
-  not?: string
-  /** The first operand is a script unless one of these options is given. */
-  script?: string
-}
+import type { FileRule, Operands } from '../programs/FileRule'
+import { programOf } from '../programs/programs'
 
 const all: Operands = [0]
 const first: Operands = [0, 1]
@@ -104,7 +87,7 @@ const readOnlyPrograms = `cat ls dir head tail grep egrep fgrep rg ag wc diff cm
   get-childitem get-item test-path write-host write-output`
 /** Programs that pass their file arguments to another program, or whose arguments aren't files. */
 const otherPrograms = `env source . open xdg-open code subl explorer start node deno bun tsx ts-node ruby php perl awk gawk mawk bash sh zsh
-  dash fish make ninja npm npx pnpm yarn java mvn gradle docker podman nerdctl kubectl systemctl journalctl kill eval trap git python
+  dash fish ninja npm npx pnpm yarn java mvn gradle docker podman nerdctl kubectl systemctl journalctl kill eval trap git python
   python3 nc ssh mount umount for local declare readonly alias shift exec cmd forfiles powershell pwsh mysql psql mysqldump pg_dump
   redis-cli eslint oxlint tar`
 const compilers = `gcc cc g++ c++ clang clang++ rustc ghc tsc go cargo dotnet javac swiftc esbuild rollup webpack vite pandoc
@@ -123,7 +106,8 @@ const byName = new Map([
 const unknownProgram: FileRule = { into, writes: last }
 
 export function fileRuleOf(name: string): FileRule {
-  return byName.get(name) ?? unknownProgram
+  const program = programOf(name)
+  return program ? (program.changes?.files ?? {}) : (byName.get(name) ?? unknownProgram)
 }
 
 const readOnlyNames = new Set(readOnlyPrograms.split(/\s+/))

@@ -1,6 +1,6 @@
 import { entryAt } from '../../../base/files/fileEntry'
 import { settingWithCommand, settingWithCommandFile } from '../../../workspace/trust/settingsWithoutPrograms'
-import { type CallOptions, hasOption, optionValues, readOptions } from '../reading/readOptions'
+import { type CallOptions, hasOption, optionValues, readOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, plainWord, type ShellWord } from '../reading/words/ShellWord'
 import type { Effect, LastingKind } from './Effect'

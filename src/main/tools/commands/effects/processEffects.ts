@@ -1,4 +1,4 @@
-import { readOptions } from '../reading/readOptions'
+import { readOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { ProcessEffect } from './Effect'
 

@@ -3,7 +3,7 @@ import { userDataFolder } from '../../../base/program/appFolders'
 import { expandHomePath } from '../../../base/files/paths'
 import { anyGlob } from '../../../base/text/glob'
 import { isOffLimits } from '../../../workspace/folders/pathRules'
-import { withoutPattern } from '../reading/readOptions'
+import { withoutPattern } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 

@@ -14,7 +14,7 @@ import { entriesAt, entriesOf } from '../effects/affectedEntries'
 import { effectsOf } from '../effects/effectsOf'
 import { createsFolder, redirectEffects } from '../effects/fileEffects'
 import { readCommands } from '../reading/readCommands'
-import { commandLine, isOwnScript, type ShellCommand } from '../reading/words/ShellCommand'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
@@ -263,7 +263,7 @@ class LossJudge {
       const found = await Promise.all(places.map((path) => this.deletionsAt(path, isRecursive, call)))
       const deletes = found.flat()
       // Files that the project's own build scripts delete were created by a build, unless git tracks them.
-      const isBuilt = isOwnScript(call) && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
+      const isBuilt = call.isOwnScript && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
       return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
     if (root !== undefined) return kind === 'write' ? this.overwriting(path, effect, call) : undefined
@@ -350,7 +350,7 @@ class LossJudge {
    */
   private isWrittenByAgent(call: ShellCommand): boolean {
     const { scriptFile } = call
-    if (isOwnScript(call)) return false
+    if (call.isOwnScript) return false
     const found = scriptFile === undefined ? undefined : entryAt(scriptFile)
     if (!found) return true
     const { earlierCalls = [] } = this.place

@@ -1,6 +1,6 @@
 import { isPlainHeader } from '../../web/sendings'
 import { fileRuleOf, isReadOnlyCall } from '../effects/fileRules'
-import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/readOptions'
+import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 

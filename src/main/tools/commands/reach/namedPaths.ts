@@ -1,5 +1,5 @@
 import { languageOf } from '../reading/code/codeTokens'
-import { withoutPattern } from '../reading/readOptions'
+import { withoutPattern } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 import { isFile } from '../../../base/files/fileEntry'

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { runGit } from '../../../workspace/runGit'
 import type { Sending } from '../../registry/types'
-import { hasOption, optionValues, readOptions } from '../reading/readOptions'
+import { hasOption, optionValues, readOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 

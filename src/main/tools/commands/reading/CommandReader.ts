@@ -284,20 +284,25 @@ export class CommandReader implements CallReader {
     const folder = context.scope.folders[0]
     if (!readFile || folder === undefined || context.depth > 3) return
     const read = (file: string) => (file === '-' ? context.input?.text : readFile(resolve(folder, file)))
+    const isOwnScript = context.isOwnScript || name !== 'git' // else it is a hook
     for (const line of projectScripts(name, args, read))
-      this.read(line, 'posix', { ...nestedContext(context, name), isInScript: true, isInFile: true })
+      this.read(line, 'posix', {
+        ...nestedContext(context, name),
+        ...{ isInScript: true, isInFile: true, isOwnScript },
+      })
   }
 
   private addCall(
     call: Pick<ShellCommand, 'name' | 'args' | 'redirects'>,
     context: ReadingContext,
   ): ShellCommand {
-    const { wrappers, isOuter, isInScript, scriptFile, scope } = context
+    const { wrappers, isOuter, isInScript, isOwnScript, scriptFile, scope } = context
     const input = context.input?.text
     const where = { wrappers: [...wrappers], folders: scope.folders, input, isOuter, isInScript }
     const { proxies } = scope
     const command: ShellCommand = {
       ...{ ...call, ...where },
+      ...(isOwnScript && { isOwnScript }),
       ...(scriptFile !== undefined && { scriptFile }),
       ...(proxies.length > 0 && { proxies }),
     }

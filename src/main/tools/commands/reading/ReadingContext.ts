@@ -12,6 +12,8 @@ export interface ReadingContext {
   isInScript?: boolean
   /** Whether the command is in a script file. Commands that such scripts build at runtime are usually harmless. */
   isInFile?: boolean
+  /** Whether the command comes from the project's own scripts, such as package scripts or makefiles. */
+  isOwnScript?: boolean
   /** The script file that contains the command. */
   scriptFile?: string
   /** The nesting level of scripts, functions and similar constructs. */

@@ -1,5 +1,6 @@
 import { settingWithCommand } from '../../../workspace/trust/settingsWithoutPrograms'
-import { optionValues, readOptions } from './readOptions'
+import { programOf } from '../programs/programs'
+import { optionValues, readOptions } from './words/readOptions'
 import type { ShellWord } from './words/ShellWord'
 
 /** A command in the arguments of another program. */
@@ -19,7 +20,6 @@ const options: Record<string, string> = {
   script: '-c --command',
   flock: '-c --command',
   env: '-S --split-string',
-  make: '--eval',
 }
 
 /** Returns the commands in the options and scripts of other programs, as in `git -c alias.x='!rm a'`. */
@@ -27,7 +27,8 @@ export function givenCommands(name: string, args: readonly ShellWord[]): GivenCo
   const words = args.map(({ text }) => text)
   if (name === 'git') return gitCommands(words)
   if (name === 'sed' || name === 'gsed') return sedScripts(args).flatMap(sedCommands)
-  const valued = Object.hasOwn(options, name) ? options[name] : undefined
+  const valued =
+    programOf(name)?.runs?.commandOption ?? (Object.hasOwn(options, name) ? options[name] : undefined)
   const texts = valued ? optionValues(readOptions(args, { valued }), valued).map(({ text }) => text) : []
   const inner = words.flatMap((word) => {
     if (name === 'tar') return /^(?:--checkpoint-action=)?exec=([^]*)$/.exec(word)?.[1] ?? []

@@ -1,4 +1,5 @@
-import { hasOption, optionValues, readOptions } from './readOptions'
+import { hasOption, optionValues, readOptions } from './words/readOptions'
+import { programOf } from '../programs/programs'
 import type { ShellWord } from './words/ShellWord'
 
 interface Wrapper {
@@ -132,23 +133,23 @@ export function unwrap(program: string, args: readonly ShellWord[]): Unwrapped |
   }
 }
 
-const folderOptions: Record<string, string> = {
+const folderOptions: Partial<Record<string, string>> = {
   npm: '-C --prefix',
   pnpm: '-C --dir',
   yarn: '--cwd',
   bun: '--cwd',
   git: '-C',
-  make: '-C --directory',
 }
 
 /** Removes an option that sets the working directory, as in `npm --prefix web run dev`. */
 export function takeFolderOption(name: string, args: readonly ShellWord[]) {
-  const names = Object.hasOwn(folderOptions, name) ? (folderOptions[name]?.split(' ') ?? []) : []
+  const option = programOf(name)?.runs?.folderOption ?? folderOptions[name]
+  const names = option?.split(' ') ?? []
   const at = args.findIndex(({ text }) => names.includes(text.split('=')[0] ?? ''))
-  const option = args[at]
-  if (!option || (name === 'git' && at > 0)) return undefined // the option has another meaning after the subcommand
-  const value = /^[^=]+=([^]*)$/.exec(option.text)?.[1]
+  const given = args[at]
+  if (!given || (name === 'git' && at > 0)) return undefined // the option has another meaning after the subcommand
+  const value = /^[^=]+=([^]*)$/.exec(given.text)?.[1]
   return value === undefined
     ? { folder: args[at + 1], args: args.toSpliced(at, 2) }
-    : { folder: { ...option, text: value }, args: args.toSpliced(at, 1) }
+    : { folder: { ...given, text: value }, args: args.toSpliced(at, 1) }
 }

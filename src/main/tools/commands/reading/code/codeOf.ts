@@ -1,5 +1,5 @@
 import { languageOf, type CodeLanguage } from './codeTokens'
-import { hasOption, optionValues, readOptions } from '../readOptions'
+import { hasOption, optionValues, readOptions } from '../words/readOptions'
 import type { ShellWord } from '../words/ShellWord'
 
 /** The code that an interpreter runs. */

@@ -1,4 +1,4 @@
-import { hasOption, readOptions } from '../readOptions'
+import { hasOption, readOptions } from '../words/readOptions'
 import type { ShellDialect } from '../words/ShellCommand'
 import { unknownPart, type ShellWord } from '../words/ShellWord'
 

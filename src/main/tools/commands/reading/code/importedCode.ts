@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { isFile } from '../../../../base/files/fileEntry'
 import type { ReadFile } from '../words/LineFiles'
-import { readOptions } from '../readOptions'
+import { readOptions } from '../words/readOptions'
 import type { ShellWord } from '../words/ShellWord'
 import type { CodeLanguage } from './codeTokens'
 

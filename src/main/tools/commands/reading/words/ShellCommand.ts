@@ -30,6 +30,8 @@ export interface ShellCommand {
   isOuter: boolean
   /** Whether it is part of a script or of program code, not of the command line itself. */
   isInScript?: boolean
+  /** Whether it comes from the project's own scripts, such as package scripts or makefiles. */
+  isOwnScript?: boolean
   /** The script file that contains it. */
   scriptFile?: string
   /** The program code that it runs, if it is known. */
@@ -39,11 +41,6 @@ export interface ShellCommand {
 /** Returns the program and its arguments as one line, without quotes. */
 export function commandLine({ name, args }: Pick<ShellCommand, 'name' | 'args'>): string {
   return [name, ...args.map(({ text }) => text)].join(' ')
-}
-
-/** Whether a call comes from the project's own scripts, such as package scripts or makefiles. */
-export function isOwnScript({ isInScript = false, wrappers }: ShellCommand): boolean {
-  return isInScript && wrappers.some((name) => /^(?:npm|pnpm|yarn|bun|g?make)$/.test(name))
 }
 
 export function programName(text: string): string {

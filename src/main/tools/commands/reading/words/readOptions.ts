@@ -1,5 +1,5 @@
-import type { ShellCommand } from './words/ShellCommand'
-import type { ShellWord } from './words/ShellWord'
+import type { ShellCommand } from './ShellCommand'
+import type { ShellWord } from './ShellWord'
 
 interface Option {
   /** The name including its dashes, as in "-o", "--output" or "-out". */
