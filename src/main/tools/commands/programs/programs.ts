@@ -1,7 +1,8 @@
+import { just } from './just'
 import { make } from './make'
 import type { Program } from './Program'
 
-const programs: readonly Program[] = [make]
+const programs: readonly Program[] = [just, make]
 
 const byName = new Map(programs.flatMap((program) => program.names.split(' ').map((name) => [name, program])))
 

@@ -77,6 +77,7 @@ describe('scripts and code', () => {
     'package.json': JSON.stringify({ scripts: { preclean: 'echo 1', clean: 'rm -r dist', b: 'node b.js' } }),
     'b.js': "const { join } = require('path')\nrequire('fs').rmSync(join(__dirname, 'dist'))",
     Makefile: 'OUT = build\nall: one\none:\n\t@rm -rf $(OUT) # all\n\t-$(RM) x$$i\n',
+    justfile: 'out := "build"\n\nall: (clean out)\n  @echo done\n\nclean dir:\n  rm -rf {{ out }}\n',
     'run.sh': 'DIR="$(cd "$(dirname "$0")" && pwd)"\nrm -rf "$DIR/dist" $2\n',
     run: '#!/usr/bin/env python3\nimport os\nos.remove("a")\n',
   }
@@ -86,6 +87,8 @@ describe('scripts and code', () => {
     ['npm run clean', ['echo 1', 'rm -r dist']],
     ['yarn b', ['node b.js', 'rm -r /w/dist']],
     ['make', ['rm -rf build', 'rm -f x?']],
+    ['just', ['echo done', 'rm -rf build']],
+    ['just clean x', ['rm -rf build']],
     ['./run.sh a b', ['dirname ./run.sh', 'cd .', 'pwd', 'rm -rf /w/dist b']],
     ['./run', ['rm a']],
   ])('%s runs %j', (line, calls) => {
