@@ -10,6 +10,8 @@ export interface TaskCheckpoint {
   allowedPaths?: string[]
   plan: PlanStep[]
   requirements: Requirement[]
+  /** Whether the user hasn't agreed to the requirements yet. */
+  awaitsApproval?: boolean
   currentRequirementIndex: number
   toolExecutions: StoredToolExecution[]
   /** The team's roles that haven't ended. The first one continues from this state. Absent for a single agent. */

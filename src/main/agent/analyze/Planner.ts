@@ -26,11 +26,18 @@ export class Planner {
     private readonly context: NodeContext,
   ) {}
 
-  /** Splits the goal into requirements. If that fails, the whole goal is a single requirement. */
+  /**
+   * Splits the goal into requirements. If that fails, the whole goal is a single requirement. A task that was
+   * interrupted while the user was asked about its plan keeps that plan.
+   */
   async plan(): Promise<Analysis> {
-    const { goal } = this.state
+    const { goal, requirements } = this.state
     try {
       this.messages = await analysisRequest(this.state)
+      if (requirements.length > 0) {
+        this.messages.push({ role: 'assistant', content: JSON.stringify({ requirements }) })
+        return { understanding: goal, requirements }
+      }
       return readAnalysis(await this.ask(), goal)
     } catch (error) {
       this.context.stream.emitOperation(`⚠️ 需求分析失败（${messageOf(error)}），使用单需求兜底`)

@@ -30,7 +30,7 @@ async function approve(requirements: Requirement[], answers: string[], replies: 
     replace: async () => ({ understanding: '', requirements: [requirement('博客')] }),
     discuss: async (plan: Requirement[]) => readPlanReply(JSON.stringify(replies.shift()), plan),
   }
-  const approved = await approvePlan({ understanding: '', requirements }, planner, context)
+  const approved = await approvePlan({ understanding: '', requirements }, planner, context, () => {})
   const { requirements: agreed, remarks } = approved
   return { asked, agreed, lines, remarks }
 }

@@ -24,17 +24,22 @@ export interface ApprovedPlan extends Analysis {
   remarks: PlanRemark[]
 }
 
-/** Asks the user to approve a plan. Changes it, and answers questions about it, until they agree. */
+/**
+ * Asks the user to approve a plan. Changes it, and answers questions about it, until they agree. `keep` stores what has
+ * been agreed so far.
+ */
 export async function approvePlan(
   found: Analysis,
   planner: Pick<Planner, 'replace' | 'discuss'>,
   { decisionMgr, stream }: Pick<NodeContext, 'decisionMgr' | 'stream'>,
+  keep: (plan: ApprovedPlan) => void,
 ): Promise<ApprovedPlan> {
   const remarks: PlanRemark[] = []
   let plan = found
   let promptId = randomUUID()
   for (;;) {
     const { requirements } = plan
+    keep({ ...plan, remarks })
     const answer = await askForApproval(requirements, plan !== found, promptId, decisionMgr)
     if (answer.kind === 'approved') {
       const choices = answer.changes.map((said) => ({ said, context: '' }))

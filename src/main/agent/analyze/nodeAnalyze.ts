@@ -2,6 +2,8 @@ import { priorityNames } from '../../../shared/agent/priorityNames'
 import type { Requirement } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import type { AgentNode } from '../task/nodes'
+import { runningTask } from '../task/runningTasks'
+import type { AgentState } from '../task/state/AgentState'
 import { type ApprovedPlan, approvePlan, type PlanRemark } from './approvePlan'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
 import { Planner } from './Planner'
@@ -15,7 +17,7 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
   const found = await planner.plan()
   const approved: ApprovedPlan = state.planApproved
     ? { ...found, remarks: [] }
-    : await approvePlan(found, planner, context)
+    : await approvePlan(found, planner, context, (open) => keepOpenPlan(state, open))
   const { understanding, requirements, remarks } = approved
   const plan = buildPlanFromRequirements(requirements)
   if (plan.length > 1) stream.emitStream(describe({ understanding, requirements }), 'analyze')
@@ -27,6 +29,13 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
     planApproved: true,
     ...(remarks.length > 0 && { messages: [messageOf(remarks)] }),
   }
+}
+
+/** Stores a plan that the user hasn't approved yet, so that it outlasts a stop and the end of the program. */
+function keepOpenPlan({ taskId, messages }: AgentState, { requirements, remarks }: ApprovedPlan): void {
+  const task = runningTask(taskId)
+  task?.checkpoint.save({ requirements })
+  if (remarks.length > 0) task?.turn?.save([...messages, messageOf(remarks)])
 }
 
 const messageOf = (remarks: PlanRemark[]): LLMMessage => ({

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from '
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { AI_DECIDES } from '../../../shared/agent/decisionAnswer'
 import type { AgentEvent, AgentStep, DecisionPrompt } from '../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../shared/agent/records'
 import type { PendingToolApproval } from '../../../shared/agent/work'
@@ -10,6 +11,7 @@ import { currentTask } from '../../base/program/taskContext'
 import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { changeFile } from '../../workspace/history/changeFile'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
+import { nodeAnalyze } from '../analyze/nodeAnalyze'
 import { awaitToolApproval } from '../task/questions/approvals'
 import { runningTask } from '../task/runningTasks'
 import { reportErrorToUser } from '../task/questions/questions'
@@ -171,6 +173,37 @@ test('a task interrupted by a crash resumes with its goal, plan, requirements an
     ],
   )
   expect(restarted.kept.size).toBe(0)
+})
+
+test('a plan that waits for approval outlasts a stop, with what the user has said about it', async () => {
+  let begun: AgentState | undefined
+  const { start, call, kept, questions, services } = startTestProgram(workspace, {
+    analyze: nodeAnalyze,
+    execute: async (state) => ((begun = state), { currentRequirementIndex: 2 }),
+  })
+  const plan = '{"requirements": [{"title": "首页"}, {"title": "登录"}]}'
+  const provider = scriptedProvider(plan, '{"answer": "能", "plan": [2, 1]}')
+  services.createProvider = () => provider
+  const running = start({ taskId: 'planned', mode: 'plan' })
+  await until(() => expect(questions()).toHaveLength(1))
+  await call('respondToPrompt', 'planned', '能先做登录吗？')
+  await until(() => expect(questions()).toHaveLength(2))
+  await call('cancel', 'planned')
+  await running
+
+  const earlierMessages = [{ id: 'a', role: 'assistant' as const, content: '', taskId: 'planned' }]
+  const context = { workspacePath: workspace, conversationId: 'conv-1', earlierMessages }
+  const resumed = start({
+    ...{ taskId: 'resumed', mode: 'plan', goal: '继续' },
+    context: { ...context, checkpoint: kept.get('planned') },
+  })
+  await until(() => expect(questions()).toHaveLength(3))
+  expect(questions()[2]?.items?.map(({ label }) => label)).toEqual(['登录', '首页'])
+  await call('respondToPrompt', 'resumed', AI_DECIDES)
+  await resumed
+  expect(begun?.requirements.map(({ title }) => title)).toEqual(['登录', '首页'])
+  expect(JSON.stringify(begun?.messages)).toContain('能先做登录吗？')
+  expect(provider.asked).toHaveLength(2)
 })
 
 test('unfinished work can be resumed later with the user’s reply', async () => {

@@ -23,6 +23,7 @@ export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentSta
     isResumed: true,
     isReply: reply !== '',
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
+    ...(record.awaitsApproval === true && { startNode: 'analyze', planApproved: false }),
     ...(plan.length > 0 && { plan }),
     ...(record.goal && { goal: record.goal }),
     ...(isListOf(allowedPaths, isText) && { allowedPaths: allowedPaths.filter(canBeWorkspace) }),
@@ -57,6 +58,7 @@ export function checkpointOf(state: AgentState): TaskCheckpoint {
     allowedPaths: state.allowedPaths,
     plan: state.plan,
     requirements: state.requirements,
+    ...(!state.planApproved && { awaitsApproval: true }),
     currentRequirementIndex: state.currentRequirementIndex,
     // The record storage remembers the JSON of the entries of frozen lists, so each round only serializes new calls.
     toolExecutions: Object.freeze(toolExecutions) as StoredToolExecution[],
