@@ -7,7 +7,9 @@ import { useTeamRunSettings } from './teamRunSettings'
 export function PauseButton({ taskId }: { taskId: string }) {
   const mayPause = useTeamRunSettings(({ allowPause }) => allowPause)
   const task = useTask(taskId)
-  if (!mayPause || !task?.roleIds) return null
+  // Questions are left to a single agent, also when a team is chosen.
+  const isByTeam = task?.steps.some(({ metadata }) => metadata.role)
+  if (!mayPause || !task || !isByTeam) return null
   const hold = async (isHeld: boolean) => {
     const { teamPause, teamResume } = hostApi.agent
     const { success } = await (isHeld ? teamPause : teamResume)(taskId)
