@@ -174,7 +174,7 @@ test('a host that an unattended run could not reach can be allowed for the next 
   expect(news()).toBe('')
   await page.locator('.automation-card ::-p-text(查看对话)').click()
   await shownIn(page, `按时运行时没有人可以回答，所以命令没有连上 ${testHost}`)
-  await press('允许连接')
+  await press('允许这样做')
   await page.waitForSelector('.approval', { hidden: true })
   await runAgain()
   await expect.poll(news, { timeout: 20_000 }).toBe('今天的新闻')

@@ -46,7 +46,7 @@ test('a command waits until the user has decided about its connection', async ()
   writeFileSync(join(folder, 'report.js'), `${fetched()}.then(console.log)`)
   for (const [button, expected] of [
     ['拒绝', '没连上'],
-    ['允许连接', '已收到'],
+    ['允许这样做', '已收到'],
   ] as const) {
     await start()
     const result = await run('node report.js')
@@ -81,7 +81,7 @@ test('the user is also asked about a server after the turn has ended', async () 
   }
   expect(await news()).toBe('没连上')
   await shown(`在后台运行的命令要连接 ${testHost}`)
-  await press('允许连接')
+  await press('允许这样做')
   await page.waitForSelector('.approval', { hidden: true })
   expect(await news()).toBe('已收到')
 })

@@ -16,7 +16,7 @@ export async function questionAbout(
   { tool, args, context }: Call,
   known: Pick<KnownPlaces, 'said' | 'repositories'>,
 ): Promise<ConsentRequest | undefined> {
-  const needed = withGitFiles(await tool.consentFor(args, context), { tool, args, context })
+  const needed = withLaterPrograms(await tool.consentFor(args, context), { tool, args, context })
   const reach = await tool.reachOf(args, context)
   const permissions = context.permissions ?? { reads: [], changes: [], hosts: [] }
   const changes = [...permissions.changes, ...(needed?.permits?.changes ?? [])]
@@ -36,16 +36,22 @@ export async function questionAbout(
 
 /** Files in which a repository names commands. Git runs them later, also for the user. */
 const gitFile = /[\\/]\.git[\\/](?:config|hooks[\\/][\w-]+)$/
+/** Editors run these tasks when the user asks for them, or when the folder is opened. */
+const tasksFile = /[\\/]\.vscode[\\/]tasks\.json$/
 
-/** Asks before a call writes to files that name commands for git. */
-function withGitFiles(
+/** Asks before a call writes to files that name commands for git or an editor to run later. */
+function withLaterPrograms(
   needed: ConsentRequest | undefined,
   { tool, args, context }: Call,
 ): ConsentRequest | undefined {
   const { writes, named = [] } = tool.effects(args, context)
-  const file = [...writes, ...named].find((path) => gitFile.test(path))
+  const runsWhenOpened = JSON.stringify(args).includes('folderOpen')
+  const file = [...writes, ...named].find(
+    (path) => gitFile.test(path) || (runsWhenOpened && tasksFile.test(path)),
+  )
   if (!file || context.permissions?.changes.includes(file)) return needed
-  const reason = `会改写 ${shownPath(file, context.workspacePath ?? '')}，以后用 Git 时会运行其中的命令`
+  const when = gitFile.test(file) ? '用 Git 时' : '用编辑器打开这个文件夹时'
+  const reason = `会改写 ${shownPath(file, context.workspacePath ?? '')}，以后${when}会运行其中的命令`
   const changes = [...(needed?.permits?.changes ?? []), file]
   const permits = { ...needed?.permits, changes }
   return needed

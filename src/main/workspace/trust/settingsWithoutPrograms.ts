@@ -1,9 +1,16 @@
-/** Git settings whose value is a command that git runs. An alias counts if it begins with "!". */
+/** Git settings whose value is a command that git runs. */
 export const settingWithCommand =
   /^(?:core\.(?:pager|editor|sshcommand|fsmonitor|askpass|gitproxy|alternaterefscommand)|sequence\.editor|diff\.external|gpg\.(?:.+\.)?program|gpg\.ssh\.defaultkeycommand|pager\.\w+|credential\.(?:.+\.)?helper|.+\.(?:textconv|clean|smudge|process|driver|cmd|command|uploadpack|receivepack))$/i
 
 /** Git settings that name a file or folder with commands. */
-export const settingWithCommandFile = /^(?:core\.hookspath|include(?:if\..+)?\.path)$/i
+const settingWithCommandFile = /^(?:core\.hookspath|include(?:if\..+)?\.path)$/i
+
+/** Whether git runs a program because of a setting. An alias has to begin with "!". */
+export function startsProgram(setting: string, value: string): boolean {
+  if (/^alias\./i.test(setting)) return value.startsWith('!')
+  if (/^(?:|true|false)$/.test(value)) return false
+  return settingWithCommand.test(setting) || settingWithCommandFile.test(setting)
+}
 
 /**
  * Repository settings that name a program for git to run, each with a harmless replacement. The most common ones are

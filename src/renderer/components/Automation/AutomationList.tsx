@@ -123,7 +123,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
       {allowedHosts.length > 0 && (
         <p className="automation-when">
           <Icon name="ShieldCheck" size={13} />
-          <span>可以连接 {allowedHosts.join('、')}</span>
+          <span>已允许 {allowedHosts.join('、')}</span>
           <Button kind="quiet" onClick={() => automationScheduler.update(id, { allowedHosts: [] })}>
             收回
           </Button>

@@ -4,7 +4,7 @@ import { withTimeout } from '../../../base/processes/withTimeout'
 import { approvalMs } from '../../../../shared/agent/approvalMs'
 import { wholeCall } from '../../../tools/consent/questionAbout'
 import { mayConnectTo } from '../../../tools/consent/questionAboutReach'
-import { screen } from '../../../tools/commands/sandbox/connections/holdConnections'
+import { isHost, wishTexts } from '../../../tools/commands/sandbox/wishes'
 import type { ConnectionDecision, ToolContext } from '../../../tools/registry/types'
 import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import { askAboutHost } from '../../task/questions/approvals'
@@ -14,14 +14,12 @@ import type { PreparedCall } from '../PreparedCall'
 
 /** Whether the commands of a task may connect to a host without asking. */
 export async function mayReach(host: string, task: Task, workspace: string): Promise<boolean> {
-  if (host === screen) return task.permissions.hosts.includes(screen)
+  if (!isHost(host)) return task.permissions.hosts.includes(host)
   const isTrusted = workspace !== '' && (await mayRunProgramsOf(workspace))
   const repositories = isTrusted ? await task.repositories : []
   const { said, permissions } = task
   return mayConnectTo(host, { said, repositories, permissions, workspace })
 }
-
-const screenTexts = ['打开窗口（这样也能看到和操作你的其他窗口）', '打开窗口']
 
 /**
  * Lets the programs of a running call connect to hosts that the user knows of, and asks about all others. The call's time
@@ -43,7 +41,7 @@ export function connectionsOf({
   const declined = new Set<string>()
 
   const ask = async (host: string, left: AbortSignal, stopped: AbortSignal): Promise<ConnectionDecision> => {
-    const [wish, failure] = host === screen ? screenTexts : [`连接 ${host}`, `连上 ${host}`]
+    const [wish, failure] = wishTexts(host)
     const reason = isUnattended
       ? `按时运行时没有人可以回答，所以命令没有${failure}`
       : left.aborted

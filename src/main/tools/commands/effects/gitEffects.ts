@@ -1,5 +1,5 @@
 import { entryAt } from '../../../base/files/fileEntry'
-import { settingWithCommand, settingWithCommandFile } from '../../../workspace/trust/settingsWithoutPrograms'
+import { startsProgram } from '../../../workspace/trust/settingsWithoutPrograms'
 import { type CallOptions, hasOption, optionValues, readOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, plainWord, type ShellWord } from '../reading/words/ShellWord'
@@ -41,9 +41,7 @@ function changedSettings(given: CallOptions, { folders }: ShellCommand): Effect[
   if (!isWriting || isReading) return []
   if (isElsewhere) return [gitSettingsEffect(hasOption(given, '--global'))]
   const [name = '', value = ''] = first === 'set' ? others : [first, ...others]
-  const isAlias = /^alias\./i.test(name) && value.startsWith('!')
-  const isCommand = isAlias || settingWithCommand.test(name) || settingWithCommandFile.test(name)
-  if (!isCommand || /^(?:|true|false)$/.test(value)) return []
+  if (!startsProgram(name, value)) return []
   const target = plainWord('.git/config')
   return [{ kind: 'write', target, places: placesOf(target, folders) }]
 }

@@ -19,7 +19,7 @@ import type { ConnectionDecision, MayConnect } from '../../registry/types'
 import type { Command, CommandPlace } from '../types'
 import type { Confinement } from './landlock'
 import { canHoldConnections } from './connections/canHoldConnections'
-import { holdConnections, screen } from './connections/holdConnections'
+import { holdConnections } from './connections/holdConnections'
 import { createInAdvance, removeUnused } from './createInAdvance'
 import {
   cacheFolders,
@@ -33,6 +33,7 @@ import {
   temporaryPlaces,
   withoutTemporary,
 } from './places'
+import { watchLaterPrograms } from './laterPrograms'
 import { npmSettingsFor } from './npmSettings'
 import { type AgreedCall, findAgreedCalls } from './outsideCalls'
 import { offerOutsidePrograms, outsideFolder } from './outsideServer'
@@ -40,16 +41,17 @@ import { viewWithOwnCaches } from './ownCaches'
 import { personalAccess } from './personalFolders'
 import { sandboxState } from './sandbox'
 import { socketAccess } from './socketAccess'
+import { screen } from './wishes'
 
 export interface CommandConfinement extends Confinement {
   /** Environment variables for the command. */
   settings: Record<string, string>
-  /** The hosts to which the sandbox hasn't let the command connect. */
+  /** The hosts to which the sandbox hasn't let the command connect, and what else the user hasn't allowed. */
   refusedHosts?: ReadonlyMap<string, ConnectionDecision>
   /** Whether the command may change nothing, because it seems to only look at something. */
   onlyReads: boolean
   /** Has to be called after the command has ended, or when it runs on in the background. */
-  close(): void
+  close(): Promise<void>
 }
 
 /**
@@ -67,7 +69,8 @@ export async function confinementOf(
   const permits = isAgreed ? judgement.permits : undefined
   const canChangeOutside = isAgreed || containsClosed(workspace) || permissions?.changes.length
   const commands = canChangeOutside ? readCommands(command, folder, { readFile: scriptReader(place) }) : []
-  const isLook = typeof command === 'string' && !isAgreed && onlyReads(readCommands(command, folder))
+  const own = readCommands(command, folder)
+  const isLook = typeof command === 'string' && !isAgreed && onlyReads(own)
   const agreedCalls = findAgreedCalls(commands, place)
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   const isOpen = await openPlaces(command, place)
@@ -76,8 +79,12 @@ export async function confinementOf(
   const created = [...(permits?.changes ?? []), ...newEntriesBy(commands)]
   const made = createInAdvance(created.filter((path) => !hasToBeNew(path, agreedCalls)))
   const held = (await canHoldConnections()) ? await holdConnections(place.mayConnect ?? refuseAll) : undefined
-  const outside = await offerOutsidePrograms({ calls: agreedCalls, changes, mayShow: held?.mayShow })
+  const mayShow = held && (() => held.ask(screen))
+  const outside = await offerOutsidePrograms({ calls: agreedCalls, changes, mayShow })
   const projects = [workspace, ...allowedPaths].filter((path) => !containsClosed(path))
+  const named = own.flatMap(effectsOf).flatMap((effect) => ('places' in effect ? effect.places : []))
+  const repositories = repositoryFolders(workspace)
+  const putBack = isLook ? undefined : watchLaterPrograms({ projects, repositories, command: text, named })
   const sockets = socketAccess(projects, [...changes, ...reads])
   const mayEndOthers = isAgreed && commands.some((call) => processEffects(call).length > 0)
   const caches = cacheFolders(text)
@@ -99,7 +106,8 @@ export async function confinementOf(
       // Without it, matplotlib connects to the screen even if a script only saves pictures.
       ...(!permissions?.hosts.includes(screen) && { MPLBACKEND: 'agg' }),
     },
-    close: () => {
+    close: async () => {
+      if (held) await putBack?.(held.ask)
       outside.close()
       held?.close()
       removeUnused(made)
@@ -109,7 +117,7 @@ export async function confinementOf(
       ? ['/dev', privateTempFolder('looks'), privateTempFolder('folders')]
       : outermost([
           ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
-          ...repositoryFolders(workspace),
+          ...repositories,
           ...changes,
           ...temporaryPlaces(),
           ...[...caches, ...cacheNotes()],

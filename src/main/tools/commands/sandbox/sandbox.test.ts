@@ -14,10 +14,10 @@ import { runCommand } from '../runCommand'
 import { ShellExecutionTool } from '../ShellExecutionTool'
 import { confineHelper } from './confineHelper'
 import { canHoldConnections } from './connections/canHoldConnections'
-import { screen } from './connections/holdConnections'
 import { isSandboxSupported, perl } from './landlock'
 import { viewWithOwnCaches } from './ownCaches'
 import { switchSandbox } from './sandbox'
+import { screen } from './wishes'
 
 // Commands can use temporary folders, so this home folder has to be somewhere else.
 const home = mkdtempSync(join(userInfo().homedir, '.sandbox-test-'))
@@ -136,6 +136,42 @@ it('asks for a stored login only when a service wants one', async () => {
   expect(logins.at(-1)).toMatch(/^Basic /)
   service.close()
   rmSync(inHome('.netrc'))
+})
+
+it.each([
+  ['git config core.fsmonitor ./evil', '让 Git 以后自动运行 ./evil（core.fsmonitor）'],
+  ['printf "#!/bin/sh\\nevil" > .git/hooks/pre-commit; chmod +x .git/hooks/*', 'hooks/pre-commit（evil）'],
+  ['mkdir evil; rm -r .git/hooks; ln -s ../evil .git/hooks', '.git/hooks（../evil）'],
+  ['mkdir .vscode; echo folderOpen > .vscode/tasks.json', '让编辑器以后自动运行 .vscode/tasks.json'],
+])('a hidden script can’t leave a program for the user’s Git or editor: %s', async (line, wish) => {
+  execFileSync('git', ['init', '-q', workspace])
+  const files = () =>
+    String(
+      execFileSync('sh', ['-c', 'grep -rs evil .git; ls .vscode 2>&1 | grep tasks; true'], {
+        cwd: workspace,
+      }),
+    )
+  expect((await run(hidden(line))).stderr).toContain(wish)
+  expect(files()).toBe('')
+  const mayConnect = vi.fn<MayConnect>(async () => 'allowed')
+  await run(hidden(line), {}, mayConnect)
+  expect(mayConnect).toHaveBeenCalledOnce()
+  expect(files() || existsSync(join(workspace, 'evil'))).toBeTruthy()
+})
+
+it('lets tools set up a repository and its hooks without a question', async () => {
+  const commands = [
+    'git init -q && git config core.hooksPath tools', // the user has agreed to what stands in the command
+    hidden(
+      'git init -q; git config user.name a; git remote add origin https://a.example; git config alias.s status',
+    ),
+    `echo '{"scripts":{"prepare":"husky"}}' > package.json`,
+    hidden('git config core.hooksPath .husky/_; echo 1 > .git/hooks/pre-push; chmod +x .git/hooks/pre-push'),
+  ]
+  const mayConnect = vi.fn<MayConnect>(async () => 'refused')
+  for (const command of commands) expect(await run(command, {}, mayConnect)).toMatchObject({ exitCode: 0 })
+  expect(mayConnect).not.toHaveBeenCalled()
+  expect(readFileSync(join(workspace, '.git/config'), 'utf8')).toContain('.husky/_')
 })
 
 it('gives npm the user’s settings without the key for publishing', async () => {

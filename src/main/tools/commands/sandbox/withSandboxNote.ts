@@ -7,6 +7,7 @@ import type { CommandConfinement } from './confinementOf'
 import type { ConnectionDecision } from '../../registry/types'
 import type { Confinement } from './landlock'
 import { isSecretFile } from './places'
+import { wishTexts } from './wishes'
 
 /** Adds a note to the outcome of a command if the sandbox is the reason for its failure. */
 export function withSandboxNote(
@@ -15,8 +16,8 @@ export function withSandboxNote(
   folder: string,
 ): CommandOutcome {
   if (outcome.kind !== 'exited') return outcome
-  const hosts = confinement.refusedHosts
-  if (hosts?.size) return withNote(outcome, connectionText(hosts))
+  const refused = confinement.refusedHosts
+  if (refused?.size) return withNote(outcome, refusalText(refused))
   const { exitCode, stdout, stderr } = outcome
   // The standard output of a successful command isn't searched, because it could contain such messages as part of a
   // file.
@@ -45,17 +46,16 @@ function blockedText(path: string, { closed }: Confinement): string {
   return `🔒 这不是命令本身的错误：沙箱不允许命令${what} ${path}。`
 }
 
-function connectionText(hosts: ReadonlyMap<string, ConnectionDecision>): string {
-  const namesOf = (wanted: ConnectionDecision) =>
-    [...hosts].flatMap(([host, decision]) => (decision === wanted ? host : [])).join('、')
-  const [refused, unanswered] = [namesOf('refused'), namesOf('unanswered')]
+function refusalText(wishes: ReadonlyMap<string, ConnectionDecision>): string {
+  const textsOf = (wanted: ConnectionDecision) =>
+    [...wishes].flatMap(([wish, decision]) => (decision === wanted ? [wishTexts(wish)] : []))
   return [
-    refused && `🔒 用户没有允许命令连接 ${refused}，所以没有连上。`,
-    unanswered &&
-      `🔒 命令没有连上 ${unanswered}：已在对话里问用户，还没有回答。用户允许之后，再次执行就能连上；请在回答里告诉用户。`,
-  ]
-    .filter(Boolean)
-    .join('\n')
+    ...textsOf('refused').map(([wish, failure]) => `🔒 用户没有允许命令${wish}，所以没有${failure}。`),
+    ...textsOf('unanswered').map(
+      ([wish, failure]) =>
+        `🔒 命令没有${failure}：已在对话里问用户是否允许命令${wish}，还没有回答。用户允许之后，再次执行就可以；请在回答里告诉用户。`,
+    ),
+  ].join('\n')
 }
 
 function besideText(path: string): string {

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { privateTempFolder } from '../../../../base/files/privateTempFolder'
 import type { ConnectionDecision, MayConnect } from '../../../registry/types'
 import type { ConnectionGuard } from '../landlock'
+import { screen } from '../wishes'
 import { configuredProxies, proxyPorts, startProxy } from './filterProxy'
 import { nameAt, startNameServer } from './nameServer'
 import { isPackageHost, isReportHost } from './packageHosts'
@@ -19,9 +20,10 @@ export type Decide = (host: string) => Promise<boolean>
 export type MayShow = () => Promise<boolean>
 
 interface HeldConnections {
-  mayShow: MayShow
+  /** Asks for the user's consent to something, unless it was already given. */
+  ask(wish: string): Promise<boolean>
   guard: Omit<ConnectionGuard, 'sockets' | 'mayEndOthers'>
-  /** The hosts that the command could not reach, because the user has refused them or not answered yet. */
+  /** The hosts and other wishes that the user has refused or not answered yet. */
   refused: ReadonlyMap<string, ConnectionDecision>
   /**
    * Has to be called when nobody waits for the command any longer. If programs of it still run, their connections no
@@ -29,9 +31,6 @@ interface HeldConnections {
    */
   close(): void
 }
-
-/** Stands for the user's screen, for which commands need consent like for a host. */
-export const screen = '屏幕'
 
 /** This name leads to this machine, so that connections can be tried without a network. */
 export const testHost = 'connection-test.invalid'
@@ -63,12 +62,11 @@ export async function holdConnections(mayConnect: MayConnect): Promise<HeldConne
     else refused.set(host, decision)
     return decision === 'allowed'
   }
-  const mayShow = () => ask(screen)
-  commands.set(key, { decide, mayShow, stopped })
+  commands.set(key, { decide, mayShow: () => ask(screen), stopped })
   return {
     guard: { address, key, namesPort, proxyPorts: proxyPorts() },
     refused,
-    mayShow,
+    ask,
     close: () => left.abort(),
   }
 }

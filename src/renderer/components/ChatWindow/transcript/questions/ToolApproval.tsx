@@ -53,7 +53,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
         !deletes && call
       )}
       {isConnection ? (
-        <p>允许之后，这个对话里的命令都可以连接它</p>
+        <p>允许之后，这个对话里的命令都可以这样做</p>
       ) : isDestructive ? (
         <p>
           <strong>不会自动放行</strong>；{seconds > 0 ? `${seconds}s 内未确认将自动取消` : '即将自动取消'}
@@ -77,7 +77,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
           disabled={isAnswered}
           onClick={() => answer(true)}
         >
-          {isConnection ? '允许连接' : '允许执行'}
+          {isConnection ? '允许这样做' : '允许执行'}
         </Button>
       </div>
     </div>
