@@ -72,6 +72,10 @@ export function settingsFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config')
 }
 
+/** The folder with the sockets of the user's session, such as those of systemd, D-Bus and key agents. */
+export const sessionFolder = (): string =>
+  process.env.XDG_RUNTIME_DIR || `/run/user/${process.getuid?.() ?? 0}`
+
 /** Reads the path of a folder, often named in the user's language, from the settings of Linux desktops. */
 function namedFolder(home: string, name: string): string | undefined {
   try {

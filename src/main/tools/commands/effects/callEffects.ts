@@ -2,6 +2,7 @@ import { isFile } from '../../../base/files/fileEntry'
 import { isNamedInside } from '../../../base/files/paths'
 import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { CallEffects } from '../../registry/types'
+import { programOf } from '../programs/programs'
 import { readCommands } from '../reading/readCommands'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
@@ -74,7 +75,6 @@ const displayCommands: Record<string, RegExp> = {
   pnpm: /^(?:ls|list|view|info|outdated|why|root)$/,
   yarn: /^(?:list|info|outdated|why)$/,
   pip: /^(?:list|show|freeze)$/,
-  docker: /^(?:ps|images|logs|inspect|version)$/,
 }
 const printers = /^(?:g?sed|sort|uniq|yq)$/
 /** These programs access other machines, so they don't only display something on this one. */
@@ -86,7 +86,8 @@ function onlyDisplays(command: ShellCommand): boolean {
   const [first = '', second] = args.map(({ text }) => text)
   if (isReadOnly(command)) return !networkProbes.test(name)
   if (printers.test(name) || (!second && /^(?:-v|-V|--?version|--help)$/.test(first))) return true
-  return displayCommands[name]?.test(first) === true && (name !== 'git' || !second || second.startsWith('-'))
+  const displays = programOf(name)?.prints?.only ?? displayCommands[name]
+  return displays?.test(first) === true && (name !== 'git' || !second || second.startsWith('-'))
 }
 
 function filesNamedBy({ args, folders }: ShellCommand): string[] {

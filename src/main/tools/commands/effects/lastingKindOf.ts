@@ -1,3 +1,4 @@
+import { programs } from '../programs/programs'
 import type { LastingKind } from './Effect'
 
 /**
@@ -20,12 +21,6 @@ const rules: Partial<Record<LastingKind, string>> = {
     manage.py flush|reset_db
     alembic downgrade base
     influx delete`,
-  container: `
-    docker|podman prune !image !builder !buildx !network
-    docker|podman volume rm|remove
-    docker|podman|nerdctl rm !volume !image !network
-    docker|podman|docker-compose down -v|--volumes
-    docker|podman|docker-compose rm -v|--volumes`,
   remote: `
     kubectl|oc delete|drain
     helm uninstall|delete|rollback
@@ -42,7 +37,6 @@ const rules: Partial<Record<LastingKind, string>> = {
     twine upload
     gem push|yank
     poetry|uv|flit|hatch publish
-    docker push
     vercel|now rm|remove
     netlify *:delete|*:clear
     heroku *:destroy|*:reset
@@ -101,18 +95,36 @@ interface Rule {
   without: string[]
 }
 
-const byProgram = new Map<string, Rule[]>()
-for (const [kind, lines] of Object.entries(rules) as [LastingKind, string][])
-  for (const line of lines.trim().split('\n')) {
-    const [programs = '', ...words] = line.trim().split(' ')
-    const rule = {
-      kind,
-      words: words.filter((word) => !word.startsWith('!')).map((word) => word.split('|')),
-      without: words.filter((word) => word.startsWith('!')).map((word) => word.slice(1)),
-    }
-    for (const program of programs.split('|'))
-      byProgram.set(program, [...(byProgram.get(program) ?? []), rule])
+function ruleOf(kind: LastingKind, words: readonly string[]): Rule {
+  return {
+    kind,
+    words: words.filter((word) => !word.startsWith('!')).map((word) => word.split('|')),
+    without: words.filter((word) => word.startsWith('!')).map((word) => word.slice(1)),
   }
+}
+
+const byProgram = new Map<string, Rule[]>()
+
+function add(program: string, rule: Rule): void {
+  byProgram.set(program, [...(byProgram.get(program) ?? []), rule])
+}
+
+for (const [kind, line] of linesOf(rules)) {
+  const [names = '', ...words] = line.split(' ')
+  for (const program of names.split('|')) add(program, ruleOf(kind, words))
+}
+for (const { names, changes } of programs)
+  for (const [kind, line] of linesOf(changes?.lasting ?? {}))
+    for (const program of names.split(' ')) add(program, ruleOf(kind, line.split(' ')))
+
+function linesOf(all: Partial<Record<LastingKind, string>>): [LastingKind, string][] {
+  return Object.entries(all).flatMap(([kind, lines]) =>
+    lines
+      .trim()
+      .split('\n')
+      .map((line): [LastingKind, string] => [kind as LastingKind, line.trim()]),
+  )
+}
 
 /** Returns the kind of lasting effect that a call has, or undefined for most calls. */
 export function lastingKindOf(program: string, words: readonly string[]): LastingKind | undefined {

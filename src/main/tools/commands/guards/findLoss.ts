@@ -16,7 +16,7 @@ import { createsFolder, redirectEffects } from '../effects/fileEffects'
 import { readCommands } from '../reading/readCommands'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
-import { remoteWrappers } from '../reading/wrappers'
+import { runsElsewhere } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
 import { dropsCommits, filesAffectedByGit, isTracked } from './filesInGit'
 import { findMissed } from './findMissed'
@@ -65,7 +65,7 @@ export async function findLoss(
   const outside = new Set<string>()
   const overwritten: Overwriting[] = []
   for (const call of commands) {
-    const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
+    const isElsewhere = runsElsewhere(call)
     for (const effect of effectsOf(call)) {
       const found = isElsewhere ? [judge.judgeRemote(effect, call)] : await judge.judgeLocal(effect, call)
       for (const finding of found) {

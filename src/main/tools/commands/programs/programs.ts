@@ -1,8 +1,9 @@
+import { act, docker } from './docker'
 import { just } from './just'
 import { make } from './make'
 import type { Program } from './Program'
 
-const programs: readonly Program[] = [just, make]
+export const programs: readonly Program[] = [act, docker, just, make]
 
 const byName = new Map(programs.flatMap((program) => program.names.split(' ').map((name) => [name, program])))
 

@@ -1,3 +1,4 @@
+import { programOf } from '../programs/programs'
 import { languageOf } from '../reading/code/codeTokens'
 import { withoutPattern } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
@@ -9,8 +10,7 @@ const programsWithTextArguments =
   /^(?:echo|printf|git|gh|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
 
 /** Programs whose first argument is a subcommand, even if a file has the same name. */
-const beginsWithAction =
-  /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|docker|podman|kubectl|brew|apt(?:-get)?|systemctl)$/
+const beginsWithAction = /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|kubectl|brew|apt(?:-get)?|systemctl)$/
 
 const isRemotePath = /^(?:[\w.-]+@)?[\w.-]{2,}:/
 
@@ -18,9 +18,10 @@ const isRemotePath = /^(?:[\w.-]+@)?[\w.-]{2,}:/
 export function pathsNamedBy({ name, args: all, redirects, folders }: ShellCommand): string[] {
   const args = withoutPattern({ name, args: all })
   const read = redirects.filter(({ operator }) => operator === '<').map(({ target }) => target)
-  const words = [...args.slice(beginsWithAction.test(name) ? 1 : 0), ...read].map(({ text }) =>
-    text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''),
-  )
+  const words = [
+    ...args.slice(programOf(name)?.hasSubcommands || beginsWithAction.test(name) ? 1 : 0),
+    ...read,
+  ].map(({ text }) => text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''))
   const isCopying = /^(?:scp|rsync|sftp|rclone)$/.test(name)
   const inside =
     programsWithTextArguments.test(name) || languageOf(name)

@@ -5,7 +5,7 @@ import { isPathAllowed, isPersonal } from '../../../workspace/folders/pathRules'
 import { isReadOnlyCall } from '../effects/fileRules'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
-import { remoteWrappers } from '../reading/wrappers'
+import { runsElsewhere } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
 import { pathsNamedBy } from './namedPaths'
 
@@ -46,9 +46,9 @@ const isNaming = (name: string, isDeep: boolean) =>
   programsUsingOnlyNames.test(name) && !(name === 'ls' && isDeep)
 
 function readBy(call: ShellCommand): string[] {
-  const { name, args, wrappers } = call
+  const { name, args } = call
   const isDeep = searches.test(name) || args.some(({ text }) => /^-[a-zA-Z]*[rR]|^--recursive$/.test(text))
-  if (wrappers.some((wrapper) => remoteWrappers.has(wrapper))) return []
+  if (runsElsewhere(call)) return []
   const isSourced = name === 'source' || name === '.'
   // Input from redirects is read even if the arguments aren't.
   const read = isNaming(name, isDeep) ? { ...call, args: [] } : call

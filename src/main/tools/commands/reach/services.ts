@@ -1,3 +1,4 @@
+import { programOf } from '../programs/programs'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 
 /**
@@ -18,7 +19,6 @@ const services: [program: RegExp, call: RegExp, service: string][] = [
   [/^(?:twine|poetry|uv|flit|hatch)$/, /^(?:upload|publish)\b/, 'pypi'],
   [/^cargo$/, /^publish\b/, 'crates'],
   [/^gem$/, /^push\b/, 'rubygems'],
-  [/^(?:docker|podman)$/, /^(?:image )?push\b/, 'docker'],
   [/^aws$/, /^s3 (?:cp|mv|sync) .*\bs3:\/\/\S+(?: --.*)?$/, 'aws'],
   [
     /^(?:gsutil|gcloud)$/,
@@ -34,7 +34,9 @@ const services: [program: RegExp, call: RegExp, service: string][] = [
 export function uploadServiceOf({ name, args }: ShellCommand): string | undefined {
   const line = args.map(({ text }) => text).join(' ')
   if (/(?:^| )--?(?:help|dry-run)\b/.test(line)) return undefined
-  const service = services.find(([program, call]) => program.test(name) && call.test(line))?.[2]
+  const service =
+    programOf(name)?.sends?.find(([calls]) => calls.test(line))?.[1] ??
+    services.find(([program, call]) => program.test(name) && call.test(line))?.[2]
   // An image's name can begin with its registry.
   return (service === 'docker' && / ([\w-]+(?:\.[\w-]+)+)(?::\d+)?\/\S*$/.exec(line)?.[1]) || service
 }

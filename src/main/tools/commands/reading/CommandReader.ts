@@ -30,7 +30,7 @@ import {
   type ShellValue,
   type ShellWord,
 } from './words/ShellWord'
-import { remoteWrappers, takeFolderOption, unwrap } from './wrappers'
+import { runsElsewhere, takeFolderOption, unwrap } from './wrappers'
 
 interface Call {
   program: ShellWord
@@ -103,14 +103,14 @@ export class CommandReader implements CallReader {
     const inner = unwrap(name, args)
     if (!inner) return this.readProgram({ program, name, args, redirects }, context)
     const { wrapper, folder, placeholder = '{}' } = inner
+    const isElsewhere = runsElsewhere({ wrappers: [wrapper] })
     // The arguments before the command specify the machine or container and what is shared with it.
-    if (remoteWrappers.has(wrapper))
-      this.addCall({ name, args: args.slice(0, -inner.words.length), redirects: [] }, context)
+    if (isElsewhere) this.addCall({ name, args: args.slice(0, -inner.words.length), redirects: [] }, context)
     for (const { text } of args.slice(0, -inner.words.length)) {
       const [, variable = '', value = ''] = /^(\w+)=(.*)/.exec(text) ?? []
       if (isProxyVariable(variable)) context.scope.set(variable, [plainWord(value)])
     }
-    const place = remoteWrappers.has(wrapper) ? plainWord(unknownPart) : folder
+    const place = isElsewhere ? plainWord(unknownPart) : folder
     const isFilled = wrapper === 'xargs' || wrapper === 'parallel'
     const listed = inner.inputFile && (this.textIn(inner.inputFile, context) ?? unknownPart)
     const input = listed === undefined ? context.input : plainWord(listed)

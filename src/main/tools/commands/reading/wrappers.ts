@@ -1,29 +1,13 @@
 import { hasOption, optionValues, readOptions } from './words/readOptions'
+import type { InnerCommand } from '../programs/Program'
 import { programOf } from '../programs/programs'
 import type { ShellWord } from './words/ShellWord'
 
-interface Wrapper {
-  /** The options that take a value. */
-  valued?: string
-  /** The option that sets the working directory. */
-  folder?: string
-  /** The number of arguments before the command, such as the time limit of `timeout`. */
-  operands?: number
-  /** The subcommands that run a command. */
-  calls?: string
-  /** The options with which no command is run. */
-  idle?: string
-  /** The option that specifies a file with the input. */
-  inputFile?: string
-  /** The option that specifies the placeholder for the input. */
-  placeholder?: string
-}
-
 /** Matches calls such as `poetry run pytest`. */
-const projectRunner: Wrapper = { calls: 'run', valued: '-n --name --with --python' }
+const projectRunner: InnerCommand = { calls: 'run', valued: '-n --name --with --python' }
 
 /** Programs that run the command in their arguments. */
-const wrappers: Record<string, Wrapper> = {
+const wrappers: Partial<Record<string, InnerCommand>> = {
   nohup: {},
   nice: { valued: '-n --adjustment' },
   ionice: { valued: '-c -n --class --classdata' },
@@ -67,25 +51,29 @@ const wrappers: Record<string, Wrapper> = {
   bunx: { valued: '-p --package' },
   uvx: { valued: '-p --python --from --with' },
   pipx: { calls: 'run', valued: '--spec --python' },
-  ssh: { valued: '-p -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W', operands: 1 },
-  docker: {
-    calls: 'exec run',
-    valued: `-e -v -w -u -p -m -h -l -f --env --volume --workdir --user --publish --name --network --mount
-      --entrypoint --platform --memory --cpus --env-file --file --label --hostname --add-host --gpus`,
+  ssh: {
+    valued: '-p -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W',
     operands: 1,
+    isElsewhere: true,
   },
   bundle: { calls: 'exec' },
   ...Object.fromEntries(
     ['poetry', 'uv', 'pipenv', 'pdm', 'hatch', 'conda'].map((name) => [name, projectRunner]),
   ),
-  kubectl: { calls: 'exec', valued: '-n -c --namespace --container --context', operands: 1 },
+  kubectl: {
+    calls: 'exec',
+    valued: '-n -c --namespace --container --context',
+    operands: 1,
+    isElsewhere: true,
+  },
 }
-const containers = /^(?:podman|nerdctl|docker-compose)$/
 
-/**
- * Wrappers that run a command on another machine or in a container, so that its paths don't belong to this machine.
- */
-export const remoteWrappers: ReadonlySet<string> = new Set(['ssh', 'docker', 'kubectl'])
+const wrapperOf = (name: string): InnerCommand | undefined =>
+  programOf(name)?.runs?.command ?? (Object.hasOwn(wrappers, name) ? wrappers[name] : undefined)
+
+/** Whether a call runs on another machine or in a container, so that its paths don't belong to this machine. */
+export const runsElsewhere = ({ wrappers }: { wrappers: readonly string[] }): boolean =>
+  wrappers.some((name) => wrapperOf(name)?.isElsewhere)
 
 /** Environments in the project's folder. Packages installed there can be installed again. */
 export const projectEnvironments: ReadonlySet<string> = new Set(
@@ -109,15 +97,14 @@ interface Unwrapped {
 }
 
 /** Removes the outermost wrapper from a call. Returns undefined if there is none. */
-export function unwrap(program: string, args: readonly ShellWord[]): Unwrapped | undefined {
-  const name = containers.test(program) ? 'docker' : program
+export function unwrap(name: string, args: readonly ShellWord[]): Unwrapped | undefined {
   const first = args[0]?.text ?? ''
   if (managers[name]?.split(' ').includes(first)) return unwrap('npx', args.slice(1))
   const called = first === 'run' ? args.slice(1) : args
   if (/^(?:pnpm|yarn|bun)$/.test(name) && installed.test(called[0]?.text ?? ''))
     return { wrapper: 'npx', words: [...called] }
-  if (name === 'docker' && first === 'compose') return unwrap(name, args.slice(1))
-  const wrapper = Object.hasOwn(wrappers, name) ? wrappers[name] : undefined
+  const wrapper = wrapperOf(name)
+  if (wrapper?.group === first) return unwrap(name, args.slice(1))
   if (!wrapper || (wrapper.calls && !wrapper.calls.split(' ').includes(first))) return undefined
   const { valued, operands: own = 0, idle = '' } = wrapper
   const read = readOptions(wrapper.calls ? args.slice(1) : args, { valued, endsAtOperand: true })

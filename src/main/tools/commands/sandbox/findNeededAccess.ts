@@ -6,15 +6,15 @@ import { outputOf } from '../../../base/processes/outputOf'
 import { homeFolder } from '../../../base/program/appFolders'
 import { runGit } from '../../../workspace/runGit'
 import type { ConsentRequest, Permissions } from '../../registry/types'
-import { optionValues, readOptions } from '../reading/words/readOptions'
+import { containerSockets } from '../programs/docker'
+import { programOf } from '../programs/programs'
+import { readOptions } from '../reading/words/readOptions'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
-import { placesOf, plainWord } from '../reading/words/ShellWord'
-import { projectEnvironments, remoteWrappers } from '../reading/wrappers'
+import { projectEnvironments, runsElsewhere } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
 import { canHoldConnections } from './connections/canHoldConnections'
 import { cacheFoldersOf, secretFolderOf } from './places'
 import { sandboxState } from './sandbox'
-import { containerSockets } from './socketAccess'
 
 type Places = (call: ShellCommand) => string[] | Promise<string[]>
 
@@ -45,10 +45,7 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   [/^git (?:-\S+ )*push\b/, 'reads', 'Git 密码', gitPasswords],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
   [/^(?:gh|secret-tool) /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
-  [
-    /^(?:docker|docker-compose|podman|nerdctl|act|kind|minikube) (?!-v|--version|version|help)/,
-    ...(['reads', 'Docker', whileClosed(containerSockets)] as const),
-  ],
+  [/^(?:kind|minikube) (?!-v|--version|version|help)/, 'reads', 'Docker', whileClosed(containerSockets)],
   [/^(?:aws|sam|cdk|eksctl) /, 'changes', 'AWS 登录信息', inHome('.aws')],
   [/^az /, 'changes', 'Azure 登录信息', inHome('.azure')],
   [/^gcloud /, 'changes', 'Google Cloud 登录信息', inHome('.config/gcloud')],
@@ -79,12 +76,6 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
     inHome('.pgpass'),
   ],
   [/^(?:mysql|mysqldump|mysqladmin|mariadb|mariadb-dump|mycli) /, 'reads', 'MySQL 密码', inHome('.my.cnf')],
-  [
-    /^(?:docker|podman|nerdctl) (?:container )?(?:run|create) /,
-    'reads',
-    '容器可以改动的文件夹',
-    mountedFolders,
-  ],
   [
     /^npm (?=.* (?:-g|--global|--location=global)\b)(?!ls|list|root|prefix)/,
     'changes',
@@ -124,10 +115,7 @@ export async function findNeededAccess(
   const permits: Pick<Permissions, 'reads' | 'changes'> = { reads: [], changes: [] }
   const descriptions = new Set<string>()
   for (const call of commands) {
-    const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
-    const line = call.wrappers.includes('ssh') ? 'ssh ' : `${isElsewhere ? '' : commandLine(call)} `
-    for (const [calls, use, what, places] of neededAccess) {
-      if (!calls.test(line)) continue
+    for (const { use, what, places } of needsOf(call)) {
       const closed = (await places(call)).filter(
         // Files that the user can't change need no consent either.
         (path) => !open[use].some((folder) => includes(folder, path)) && (use === 'reads' || canWrite(path)),
@@ -140,6 +128,19 @@ export async function findNeededAccess(
   return descriptions.size > 0
     ? { reason: `命令要用到工作区以外的：${[...descriptions].join('、')}`, permits }
     : undefined
+}
+
+function needsOf(call: ShellCommand): { use: 'reads' | 'changes'; what: string; places: Places }[] {
+  const line = call.wrappers.includes('ssh') ? 'ssh ' : `${runsElsewhere(call) ? '' : commandLine(call)} `
+  const [, name = '', words = ''] = /^(\S*) ([^]*)$/.exec(line) ?? []
+  const known = (programOf(name)?.needs ?? []).filter(({ calls }) => !calls || calls.test(words))
+  return [
+    ...known.map(({ use, what, places, isService }) => {
+      const found = typeof places === 'string' ? inHome(places) : places
+      return { use, what, places: isService ? whileClosed(found) : found }
+    }),
+    ...neededAccess.flatMap(([calls, use, what, places]) => (calls.test(line) ? { use, what, places } : [])),
+  ]
 }
 
 /** Whether access to a folder includes a path. Access to the home folder doesn't include the keys in it. */
@@ -177,18 +178,6 @@ async function gitPasswords(call: ShellCommand): Promise<string[]> {
   if (await usesSsh(call)) return []
   const names = ['.git-credentials', '.config/git/credentials', '.netrc', '.config/gh']
   return names.map((name) => join(homeFolder(), name)).filter((path) => existsSync(path))
-}
-
-/** Returns the folders of this machine that a new container can change. */
-function mountedFolders({ args, folders }: ShellCommand): string[] {
-  const given = readOptions(args, { valued: '-v --volume --mount' })
-  const paths = [
-    ...optionValues(given, '-v --volume').map(({ text }) => /^([/.][^:]*):(?!.*:ro\b)/.exec(text)?.[1]),
-    ...optionValues(given, '--mount').map(
-      ({ text }) => /^(?!.*\b(?:ro|readonly)\b).*\b(?:source|src)=([^,]+)/.exec(text)?.[1],
-    ),
-  ]
-  return paths.flatMap((path) => (path ? placesOf(plainWord(path), folders) : []))
 }
 
 async function npmFolders(): Promise<string[]> {

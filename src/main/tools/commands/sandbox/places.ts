@@ -7,6 +7,7 @@ import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { homeFolder, ownOutputFolder, userDataFolder } from '../../../base/program/appFolders'
 import { isOffLimits } from '../../../workspace/folders/pathRules'
+import { programs } from '../programs/programs'
 import { readTextOf } from '../projectFiles'
 
 const inHome = (names: string) => names.split(' ').map((name) => join(homeFolder(), name))
@@ -99,6 +100,12 @@ export function accessFor(path: string): { use: 'reads' | 'changes'; place: stri
  * program that a command has changed.
  */
 const caches: [program: RegExp, variable: string, usual: string, parts: string][] = [
+  ...programs.flatMap(({ names, caches = [] }) =>
+    caches.map(({ variable, usual, parts }): [RegExp, string, string, string] => [
+      new RegExp(`\\b(?:${names.replaceAll(' ', '|')})\\b`),
+      ...([variable, usual, parts] as const),
+    ]),
+  ),
   [/^/, 'XDG_CACHE_HOME', '.cache', '.'],
   [/^/, 'XDG_RUNTIME_DIR', '.cache', 'dconf'],
   [/\b(?:npm|npx|yarn)\b/, 'npm_config_cache', '.npm', '.'],
@@ -113,7 +120,6 @@ const caches: [program: RegExp, variable: string, usual: string, parts: string][
   [/\bdotnet\b/, 'NUGET_PACKAGES', '.nuget/packages', '.'],
   [/\bdotnet\b/, 'XDG_DATA_HOME', '.local/share', 'NuGet'],
   [/chrom/, 'XDG_CONFIG_HOME', '.config', 'chromium-headless google-chrome-headless'],
-  [/\bdocker\b/, 'DOCKER_CONFIG', '.docker', 'buildx'],
   [/\bcomposer\b/, 'COMPOSER_HOME', '.composer', 'cache'],
   [/\b(?:flutter|dart)\b/, 'PUB_CACHE', '.pub-cache', 'hosted git _temp'],
 ]

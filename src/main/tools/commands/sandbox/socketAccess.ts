@@ -1,24 +1,16 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { entryAt } from '../../../base/files/fileEntry'
 import { realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
-import { homeFolder } from '../../../base/program/appFolders'
+import { sessionFolder } from '../../../base/program/appFolders'
+import { containerSockets } from '../programs/docker'
 import { readTextOf } from '../projectFiles'
 import type { SocketAccess } from './landlock'
 
 // Some services start programs for whoever connects to their socket, and these programs run outside of the sandbox.
 
 const userId = () => process.getuid?.() ?? 0
-/** The folder with the sockets of the user's session, such as those of systemd, D-Bus and key agents. */
-const sessionFolder = () => process.env.XDG_RUNTIME_DIR || `/run/user/${userId()}`
-
-/** Returns the sockets of Docker and similar programs, which have full access to this machine. */
-export const containerSockets = () =>
-  [
-    ...['/run/docker.sock', '/run/podman', '/run/containerd', join(homeFolder(), '.docker/run')],
-    ...['docker.sock', 'podman'].map((name) => join(sessionFolder(), name)),
-  ].filter((path) => existsSync(path))
 
 /** Returns how a command may use sockets. `projects` are its own folders, and `allowed` is what the user has allowed. */
 export function socketAccess(projects: readonly string[], allowed: readonly string[]): SocketAccess {
