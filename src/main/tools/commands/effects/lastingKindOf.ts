@@ -22,27 +22,13 @@ const rules: Partial<Record<LastingKind, string>> = {
     alembic downgrade base
     influx delete`,
   remote: `
-    kubectl|oc delete|drain
-    helm uninstall|delete|rollback
-    terraform|tofu|pulumi destroy|apply|up
-    cdk destroy
     ssh-copy-id
-    aws sync --delete
-    aws rm|rb|delete*|terminate*|remove*|purge*|deregister*
-    gsutil rm|rb
-    gcloud|az|doctl|hcloud delete|destroy|purge
     gh|glab delete|archive|DELETE
     npm|pnpm|yarn|bun|cargo publish|unpublish|deprecate|yank
     npm owner|dist-tag add|rm|remove
     twine upload
     gem push|yank
-    poetry|uv|flit|hatch publish
-    vercel|now rm|remove
-    netlify *:delete|*:clear
-    heroku *:destroy|*:reset
-    firebase *:delete|*:disable
-    wrangler|fly|flyctl delete|destroy
-    rclone delete|purge|sync|move|rmdir|rmdirs`,
+    poetry|uv|flit|hatch publish`,
   disk: `
     mkfs|mkfs.*|mke2fs|mkswap|blkdiscard|cfdisk|diskpart|format|format-volume|clear-disk|initialize-disk
     wipefs -a|-o|--all|--offset

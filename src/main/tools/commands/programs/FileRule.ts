@@ -17,3 +17,6 @@ export interface FileRule {
   /** The first operand is a script unless one of these options is given. */
   script?: string
 }
+
+/** For programs that change none of the files in their arguments, or whose arguments aren't files. */
+export const noFiles: FileRule = {}

@@ -4,8 +4,8 @@ import type { ShellWord } from '../reading/words/ShellWord'
 import type { FileRule } from './FileRule'
 
 /**
- * What is known of a program, so that its calls can be judged before they run. Without further fields, a program only reads
- * the files in its arguments. Patterns are matched against the arguments, separated by spaces.
+ * What is known of a program, so that its calls can be judged before they run. Patterns are matched against the arguments,
+ * separated by spaces.
  */
 export interface Program {
   /** The names of the program and of those that take the same arguments, separated by spaces. */
@@ -60,7 +60,10 @@ export interface InnerCommand {
 }
 
 interface Changes {
-  /** How it uses the files in its arguments. */
+  /**
+   * How it uses the files in its arguments. By default, the last of several arguments is probably a file that it writes, and
+   * an option such as `-o` names another.
+   */
   files?: FileRule
   /** Calls whose effect can't be undone with a backup of files, in the format of `lastingKindOf`. */
   lasting?: Partial<Record<LastingKind, string>>
@@ -91,6 +94,10 @@ export interface Cache {
 interface Prints {
   /** The subcommands that only print something. */
   only?: RegExp
+  /** Whether it prints settings for a shell, to be run with `eval`. */
+  isForShell?: boolean
+  /** Calls that print the user's keys and passwords, and the place in the home folder that contains them. */
+  secrets?: [calls: RegExp, place: string][]
 }
 
 /** Returns the text of a file in the command's folder, or undefined if it doesn't exist. */

@@ -4,6 +4,7 @@ import { homeFolder, sessionFolder } from '../../../base/program/appFolders'
 import { optionValues, readOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, plainWord } from '../reading/words/ShellWord'
+import { noFiles } from './FileRule'
 import type { Need, Program } from './Program'
 
 /** Every use of these sockets has full access to this machine. */
@@ -26,6 +27,7 @@ export const docker: Program = {
     },
   },
   changes: {
+    files: noFiles,
     lasting: {
       container: `
         prune !image !builder !buildx !network

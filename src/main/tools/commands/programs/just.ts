@@ -1,9 +1,11 @@
 import type { ShellWord } from '../reading/words/ShellWord'
+import { noFiles } from './FileRule'
 import type { Program, ReadProjectFile } from './Program'
 
 export const just: Program = {
   names: 'just',
   runs: { folderOption: '-d --working-directory', scripts: recipesOf },
+  changes: { files: noFiles },
 }
 
 /** Returns the recipes that a call runs, as a shell script. Without a name, that is the first one. */

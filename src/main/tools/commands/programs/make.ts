@@ -1,9 +1,11 @@
 import type { ShellWord } from '../reading/words/ShellWord'
+import { noFiles } from './FileRule'
 import type { Program, ReadProjectFile } from './Program'
 
 export const make: Program = {
   names: 'make gmake',
   runs: { folderOption: '-C --directory', commandOption: '--eval', scripts: recipesOf },
+  changes: { files: noFiles },
 }
 
 /** Returns the recipes of the called targets and their dependencies. Functions of make aren't supported. */

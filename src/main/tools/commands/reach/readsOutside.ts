@@ -3,7 +3,8 @@ import { homeFolder } from '../../../base/program/appFolders'
 import { entryAt, isFolder } from '../../../base/files/fileEntry'
 import { isPathAllowed, isPersonal } from '../../../workspace/folders/pathRules'
 import { isReadOnlyCall } from '../effects/fileRules'
-import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { programOf } from '../programs/programs'
+import { commandLine, wordsOf, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 import { runsElsewhere } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
@@ -29,17 +30,17 @@ const secretStores: [call: RegExp, place: string][] = [
   [/^pass (?!(?:ls|list|find|git|init|generate|--?[vh])\b)\S/, '.password-store'],
   [/^gh auth (?:token|status .*(?:-t\b|--show-token))/, '.config/gh'],
   [/^git credential(?:-\S+)? (?:fill|get)\b/, '.git-credentials'],
-  [/^aws configure (?:get|export-credentials)\b/, '.aws'],
-  [/^gcloud auth .*print-\S*token/, '.config/gcloud'],
-  [/^az account get-access-token\b/, '.azure'],
-  [/^(?:kubectl|oc) config view .*--raw/, '.kube'],
   [/^secret-tool (?:lookup|search)\b/, '.local/share/keyrings'],
   [/^security (?:find-\S+-password|dump-keychain|export)\b/, 'Library/Keychains'],
 ]
 
 function secretsPrintedBy(call: ShellCommand): string[] {
+  const words = wordsOf(call)
+  const known = (programOf(call.name)?.prints?.secrets ?? []).filter(([calls]) => calls.test(words))
   const line = commandLine(call)
-  return secretStores.flatMap(([calls, place]) => (calls.test(line) ? join(homeFolder(), place) : []))
+  return [...known, ...secretStores.filter(([calls]) => calls.test(line))].map(([, place]) =>
+    join(homeFolder(), place),
+  )
 }
 
 const isNaming = (name: string, isDeep: boolean) =>

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
+import { programOf } from '../programs/programs'
 import { foundBy } from './findCommand'
 import {
   emptyValue,
@@ -32,8 +33,8 @@ const programsPrintingNames = new Set(
 const programsListingFiles = new Set('fd fdfind tree get-childitem gci'.split(' '))
 /** Programs that print settings for a shell, to be run with `eval`. */
 const initialisers = new Set(
-  `ssh-agent direnv pyenv rbenv nodenv fnm brew conda mamba starship zoxide mise asdf opam dircolors minikube thefuck
-   register-python-argcomplete kubectl npm gh`.split(/\s+/),
+  `ssh-agent direnv pyenv rbenv nodenv fnm brew conda mamba starship zoxide mise asdf opam dircolors thefuck
+   register-python-argcomplete npm gh`.split(/\s+/),
 )
 
 /**
@@ -49,7 +50,7 @@ export function knownOutput(
     text === undefined || text.includes(unknownPart) ? unknownValue : { text, isPattern: false }
   if (programsWithoutOutput.has(name)) return emptyValue
   if (programsPrintingNames.has(name)) return anyName
-  if (initialisers.has(name)) return { text: ': *', isPattern: true }
+  if (programOf(name)?.prints?.isForShell || initialisers.has(name)) return { text: ': *', isPattern: true }
   if (name === 'echo')
     return joined(
       args.filter(({ text }) => !/^-[neE]+$/.test(text)),

@@ -60,12 +60,6 @@ const wrappers: Partial<Record<string, InnerCommand>> = {
   ...Object.fromEntries(
     ['poetry', 'uv', 'pipenv', 'pdm', 'hatch', 'conda'].map((name) => [name, projectRunner]),
   ),
-  kubectl: {
-    calls: 'exec',
-    valued: '-n -c --namespace --container --context',
-    operands: 1,
-    isElsewhere: true,
-  },
 }
 
 const wrapperOf = (name: string): InnerCommand | undefined =>

@@ -6,7 +6,6 @@ import { outputOf } from '../../../base/processes/outputOf'
 import { homeFolder } from '../../../base/program/appFolders'
 import { runGit } from '../../../workspace/runGit'
 import type { ConsentRequest, Permissions } from '../../registry/types'
-import { containerSockets } from '../programs/docker'
 import { programOf } from '../programs/programs'
 import { readOptions } from '../reading/words/readOptions'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
@@ -45,23 +44,8 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   [/^git (?:-\S+ )*push\b/, 'reads', 'Git 密码', gitPasswords],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
   [/^(?:gh|secret-tool) /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
-  [/^(?:kind|minikube) (?!-v|--version|version|help)/, 'reads', 'Docker', whileClosed(containerSockets)],
-  [/^(?:aws|sam|cdk|eksctl) /, 'changes', 'AWS 登录信息', inHome('.aws')],
-  [/^az /, 'changes', 'Azure 登录信息', inHome('.azure')],
-  [/^gcloud /, 'changes', 'Google Cloud 登录信息', inHome('.config/gcloud')],
-  [/^(?:kubectl|oc|helm|k9s|minikube|kind|skaffold) /, 'changes', 'Kubernetes 登录信息', inHome('.kube')],
   [/^gh /, 'changes', 'GitHub 登录信息', inHome('.config/gh')],
   [/^glab /, 'changes', 'GitLab 登录信息', inHome('.config/glab-cli')],
-  [/^(?:vercel|vc) /, 'changes', 'Vercel 登录信息', inHome('.local/share/com.vercel.cli')],
-  [/^(?:netlify|ntl) /, 'changes', 'Netlify 登录信息', inHome('.config/netlify')],
-  [/^wrangler /, 'changes', 'Cloudflare 登录信息', inHome('.config/.wrangler')],
-  [/^(?:fly|flyctl) /, 'changes', 'Fly 登录信息', inHome('.fly')],
-  [/^doctl /, 'changes', 'DigitalOcean 登录信息', inHome('.config/doctl')],
-  [/^rclone /, 'changes', 'rclone 登录信息', inHome('.config/rclone')],
-  [/^aliyun /, 'changes', '阿里云登录信息', inHome('.aliyun')],
-  [/^ossutil(?:64)? /, 'reads', '阿里云登录信息', inHome('.ossutilconfig')],
-  [/^tccli /, 'changes', '腾讯云登录信息', inHome('.tccli')],
-  [/^s3cmd /, 'reads', 'S3 登录信息', inHome('.s3cfg')],
   [
     /^(?:npm|pnpm|yarn|bun) (?:publish|unpublish|deprecate|dist-tag|login|logout|adduser|whoami|token|owner|access|config (?:set|delete|edit)|set) /,
     'changes',

@@ -38,6 +38,11 @@ export interface ShellCommand {
   code?: string
 }
 
+/** Returns the arguments as one line, without quotes. */
+export function wordsOf({ args }: Pick<ShellCommand, 'args'>): string {
+  return args.map(({ text }) => text).join(' ')
+}
+
 /** Returns the program and its arguments as one line, without quotes. */
 export function commandLine({ name, args }: Pick<ShellCommand, 'name' | 'args'>): string {
   return [name, ...args.map(({ text }) => text)].join(' ')
