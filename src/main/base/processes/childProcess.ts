@@ -8,6 +8,7 @@ import { killProcessTree, killProcessTreesNow } from './processTree'
 import { recordEnded, recordRunning } from './runningNotes'
 import { extendSearchPath } from './searchPath'
 import { windowsCommand } from './windowsCommand'
+import { longestTimer } from './withTimeout'
 import { WorkClock } from './WorkClock'
 
 interface StartOptions {
@@ -58,8 +59,6 @@ export interface RunResult {
 const running = new Set<number>()
 /** Files may have longer paths on Windows, but not the folder that a program is started in. */
 const longestWindowsFolder = 258
-/** A timer with a longer delay would fire immediately. */
-const longestTimer = 2 ** 31 - 1
 
 /**
  * Starts a program without a shell, in its own process group. The caller must end it with `killProcessTree`. If the

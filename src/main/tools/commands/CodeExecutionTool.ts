@@ -49,8 +49,8 @@ export class CodeExecutionTool extends BaseTool {
   }
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '执行代码' }
-  /** Longer than any limit that the code itself is run with. */
-  override readonly timeoutMs = 600_000
+  /** The code has a time limit of its own, at which its output is returned. */
+  override readonly timeoutMs = Infinity
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {

@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { deployment } from '../../../shared/deployment'
 import { isProcessAlive } from '../../base/processes/processTree'
+import { withToolTimeout } from '../registry/withToolTimeout'
 import { cleanTerminalOutput } from './launch/cleanTerminalOutput'
 import { DevServers } from './devServers/DevServers'
 import { ShellExecutionTool } from './ShellExecutionTool'
@@ -153,6 +154,19 @@ it.each(['timeout', 'abort'])('stops a command with all its child processes: %s'
   expect(await answer).toMatchObject({ success: false, exitCode: -1, stderr: expect.stringContaining(why) })
   expect(watched).toMatch(new RegExp(`^开始\\n+${why}`))
   expect(isProcessAlive(Number(readFileSync(join(workspace, 'pid'), 'utf8')))).toBe(false)
+})
+
+it('gives a command the time that it asks for, and otherwise returns its output at the usual limit', async () => {
+  vi.stubEnv('QUORVEL_SHELL_TIMEOUT_MS', '1000')
+  const hurried = new ShellExecutionTool(servers)
+  const { signal } = new AbortController()
+  const call = (timeout?: number) =>
+    withToolTimeout(hurried, signal, () =>
+      hurried.execute({ command: 'echo first; sleep 1.5; echo last', timeout }, { workspacePath: workspace }),
+    )
+  const [long, usual] = await Promise.all([call(30_000), call()])
+  expect(long).toMatchObject({ success: true, stdout: 'first\nlast\n' })
+  expect(usual).toMatchObject({ success: false, stdout: 'first\n', stderr: expect.stringContaining('后台') })
 })
 
 it.each(['touch x', 'touch x; npm run dev', 'touch x; npm install'])(

@@ -27,7 +27,9 @@ export class ShellExecutionTool extends BaseTool {
   readonly description = '执行 Shell 命令并返回输出。'
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '运行' }
-  override readonly timeoutMs = givenTimeout() ?? 600_000
+  /** Each command has a time limit of its own, at which its output is returned. */
+  override readonly timeoutMs = Infinity
+  private readonly usualLimitMs = givenTimeout() ?? 600_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -35,7 +37,7 @@ export class ShellExecutionTool extends BaseTool {
       purpose: { type: 'string', description: '为什么运行它，几个字，给用户看' },
       timeout: {
         type: 'number',
-        description: `毫秒，默认 30000；安装依赖的命令自动放宽到 10 分钟${mirrorNote()}`,
+        description: `毫秒，默认 ${this.usualLimitMs}${mirrorNote()}`,
       },
       cwd: {
         type: 'string',
@@ -77,7 +79,7 @@ export class ShellExecutionTool extends BaseTool {
     const place = commandPlaceOf(args, context)
     const { finalFolder, ...outcome } = await runCommand({
       ...{ command, place, servers: this.servers, signal: context.signal, onOutput: context.onOutput },
-      timeoutMs: timeout > 0 ? timeout : undefined,
+      timeoutMs: timeout > 0 ? timeout : this.usualLimitMs,
       clock: context.clock,
       askConsent: null,
     })
@@ -96,7 +98,7 @@ export class ShellExecutionTool extends BaseTool {
   }
 }
 
-/** Returns the time limit from the environment if it is valid for a timer. */
+/** Returns the usual time limit from the environment if it is valid for a timer. */
 function givenTimeout(): number | undefined {
   const ms = Number(process.env.QUORVEL_SHELL_TIMEOUT_MS)
   return ms > 0 && ms < 2 ** 31 ? ms : undefined
@@ -104,5 +106,5 @@ function givenTimeout(): number | undefined {
 
 function mirrorNote(): string {
   const { mirrorRegistryUrl } = deployment
-  return mirrorRegistryUrl && `并注入 ${new URL(mirrorRegistryUrl).hostname} 镜像`
+  return mirrorRegistryUrl && `；安装依赖时使用 ${new URL(mirrorRegistryUrl).hostname} 镜像`
 }

@@ -1,7 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DeployTool } from '../commands/deploy/DeployTool'
-import { DevServers } from '../commands/devServers/DevServers'
-import { ShellExecutionTool } from '../commands/ShellExecutionTool'
 import { FileReadTool } from '../files/FileReadTool'
 import { FolderSearch } from '../../workspace/search/FolderSearch'
 import { withToolTimeout } from './withToolTimeout'
@@ -10,11 +8,9 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const fileRead = new FileReadTool({ access: (_file, action) => action(), search: new FolderSearch() })
-const shell = new ShellExecutionTool(new DevServers())
 
 it.each([
   { name: 'file-read', seconds: 90, tool: fileRead },
-  { name: 'shell-exec', seconds: 600, tool: shell },
   { name: 'deploy', seconds: 200, tool: new DeployTool() },
 ])('stops $name after $seconds s', async ({ name, seconds, tool }) => {
   const settled = vi.fn<(error: Error) => void>()

@@ -69,12 +69,14 @@ export function startCommand(
   return child
 }
 
+const backgroundExample = isWindows ? '' : '（如 nohup 命令 > run.log 2>&1 &）'
+
 /** Explains why a command was stopped. */
 export function stopText(by: Stopped['by'], command: Command, { timeoutMs }: RunOptions = {}): string {
   const start = (typeof command === 'string' ? command : command.program).slice(0, 100)
   switch (by) {
     case 'timeout':
-      return `命令执行超时（${timeoutMs}ms）: ${start}`
+      return `命令执行超时（${timeoutMs}ms）: ${start}\n以上是到此为止的输出。要运行更久，请给出更大的 timeout，或放到后台并把输出写进文件，之后再查看${backgroundExample}。`
     case 'abort':
       return `命令已被中止: ${start}`
     case 'output':
