@@ -234,6 +234,21 @@ it('does not lose a moved file that cannot be moved back', async () => {
   expect([text('sub/a.txt'), text('notes.md')]).toEqual(['moved\n', 'notes.md\nlast line\n'])
 })
 
+it('does not lose a moved and edited file if a folder is at its former path', async () => {
+  const changes: TrackedChange[] = []
+  for (const command of ['mv notes.md moved.md', 'echo edited >> moved.md']) {
+    const end = await track('task')
+    run(command)
+    changes.push(...(await end()).changes)
+  }
+  run('mkdir notes.md; echo other > notes.md/other')
+  expect(await undo(changes)).toMatchObject({ undone: [{}], left: [{}] })
+  expect(text('moved.md')).toBe('notes.md\nlast line\n')
+  run('rm -r notes.md')
+  expect(await undo(changes.slice(0, 1))).toMatchObject({ left: [] })
+  expect(text('notes.md')).toBe('notes.md\nlast line\n')
+})
+
 it('keeps a text that is saved during an undo', async () => {
   run('for i in $(seq 100 299); do echo old > $i; done')
   const end = await track('task')

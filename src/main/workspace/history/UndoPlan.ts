@@ -21,8 +21,10 @@ export interface LeftChange {
 
 /**
  * The planned content of a path: the file that is now at another path, a stored version, a text, or null for no file.
+ * `from` is where the file is now that gets the version or text.
  */
-export type Planned = { at: string } | { version: Version } | { text: Buffer } | null
+export type Planned = { at: string } | (Written & { from?: string }) | null
+export type Written = { version: Version } | { text: Buffer }
 
 /** Decides what each path will contain after an undo, without changing any file. */
 export class UndoPlan {
@@ -95,16 +97,19 @@ export class UndoPlan {
       else this.skip(change, '文件已经不在移动后的位置')
       return
     }
-    const restored = await this.contentWithout(change, here)
-    if (restored !== undefined) results.set(change.path, restored)
-    else if (this.mayReplace) results.set(change.path, change.before && { version: change.before })
-    else this.skipConflict(change)
+    let restored = await this.contentWithout(change, here)
+    if (restored === undefined && this.mayReplace) restored = change.before && { version: change.before }
+    if (restored === undefined) return this.skipConflict(change)
+    const from = here && ('at' in here ? here.at : here.from)
+    results.set(change.path, from && restored && !('at' in restored) ? { ...restored, from } : restored)
   }
 
   /** Whether a later change, which isn't undone, has moved the file or put another one in its place. */
   private isReplaced(change: Change): boolean {
     const laterAt = (path: string) =>
-      this.log.after({ ...change, path }).filter(({ isSide, id }) => !isSide && !this.planned.has(id))
+      this.log
+        .after({ ...change, path })
+        .filter(({ id, isSide, isUndone }) => !isSide && !isUndone && !this.planned.has(id))
     if (change.movedFrom === undefined)
       return laterAt(change.path).some(({ movedFrom }) => movedFrom !== undefined)
     const isOther = ({ movedFrom, before, after }: Change) =>

@@ -24,7 +24,7 @@ import type { Change, ChangeLog, Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
 import { copyAsOwner, openFolders } from './ownerAccess'
 import { withoutEarlier } from './withoutEarlier'
-import { asidePath, type LeftChange, type Planned, UndoPlan } from './UndoPlan'
+import { asidePath, type LeftChange, type Planned, UndoPlan, type Written } from './UndoPlan'
 
 export interface UndoOutcome {
   /** The changes that were reverted. */
@@ -159,8 +159,11 @@ class Undo {
 
   async changeFiles(): Promise<void> {
     const sources = new Set(
-      [...this.open.values()].flatMap((content) => (content && 'at' in content ? [content.at] : [])),
+      [...this.open.values()].flatMap((content) =>
+        content && 'at' in content ? [content.at] : (content?.from ?? []),
+      ),
     )
+    await this.restoreBeforeMoves()
     await inParallel([...this.open], atOnce, ([path, content]) =>
       this.attempt(path, async () => {
         if (content !== null || sources.has(path)) return
@@ -202,8 +205,7 @@ class Undo {
     const isNewFolder = ({ time, before, after }: Change) => time > 0 && !before && after?.isFolder === true
     const used = all.some(isNewFolder) ? this.log.foldersInUse(this.gone) : new Set<string>()
     // A new folder is removed with the last change inside it, which may be undone later.
-    const isLeft = (change: Change) =>
-      isNewFolder(change) && (used.has(change.path) || existsSync(change.path))
+    const isLeft = (change: Change) => isNewFolder(change) && (used.has(change.path) || isFolder(change.path))
     await this.log.replace(all.filter(isLeft).map((change) => ({ ...change, isUndone: true })))
     await this.log.drop(all.filter((change) => !isLeft(change)))
     return { undone, sides, kept: this.keptFiles.length === 1 ? this.keptFiles[0] : this.keptFolder }
@@ -230,6 +232,8 @@ class Undo {
         for (const later of this.log.after(change)) {
           if (this.gone.has(later.id)) continue
           const known = changed.get(later.id) ?? later
+          // A folder has replaced the deleted file.
+          if (change.after === null && !change.before?.isFolder && known.before?.isFolder) break
           changed.set(later.id, await withoutEarlier(known, change, this.plan, this.log))
           // What was created there afterwards has nothing to do with the undone change.
           const isGone = (later.before && later.after === null) || later.path !== change.path
@@ -249,9 +253,20 @@ class Undo {
       if (this.stuck.has(path)) throw new Error('这里的文件无法移回原处')
       await step()
     } catch (error) {
-      this.open.delete(path)
-      this.plan.fail(path, error)
+      this.leave(path, error)
     }
+  }
+
+  /**
+   * Leaves the changes of a path as they are. If its former content can't be restored, this includes the changes that the
+   * file had after it was moved away.
+   */
+  private leave(path: string, error: unknown, content = this.open.get(path)): void {
+    if (!this.open.delete(path)) return
+    this.plan.fail(path, error)
+    if (!content || 'at' in content) return
+    for (const change of this.plan.changes.get(path) ?? [])
+      if (change.movedFrom === path) this.leave(change.path, error, content)
   }
 
   /**
@@ -275,6 +290,22 @@ class Undo {
       await flushFiles([place])
     }
     this.keptFiles.push(place)
+  }
+
+  /**
+   * Restores the content of moved files where they are now. So each of them exists at one of its paths if it can't be
+   * moved back, or if the program is killed.
+   */
+  private async restoreBeforeMoves(): Promise<void> {
+    await inParallel([...this.open], atOnce, async ([path, content]) => {
+      if (!content || 'at' in content || content.from === undefined || content.from === path) return
+      const { from } = content
+      await this.attempt(path, async () => {
+        await this.keep(from)
+        await this.write(from, content)
+        this.open.set(path, { at: from })
+      })
+    })
   }
 
   /** Moves files back. Files that have swapped paths are moved by way of temporary names. */
@@ -365,7 +396,7 @@ class Undo {
     })
   }
 
-  private async write(path: string, content: { version: Version } | { text: Buffer }): Promise<void> {
+  private async write(path: string, content: Written): Promise<void> {
     const found = await lstat(path).catch(ignoreMissing)
     if ('text' in content) return writeWhole(path, content.text)
     const { copy, link, isFolder, mode, modified, inode, size } = content.version
@@ -413,15 +444,23 @@ class Undo {
     const tasks = new Set(undone.map(({ taskId }) => taskId))
     const made = ({ id, taskId, before, after, isUndone }: Change) =>
       !before && after?.isFolder && (isUndone || tasks.has(taskId)) && !this.gone.has(id)
-    const restored = new Set(undone.flatMap(({ path, before }) => (before?.isFolder ? path : [])))
+    // Folders that existed before all undone changes.
+    const isMadeBefore = ({ path, time }: Change) =>
+      this.log.of(path).some((change) => made(change) && change.time < time)
+    const restored = new Set(
+      [...undone, ...settled].flatMap((change) =>
+        change.before?.isFolder && !isMadeBefore(change) ? change.path : [],
+      ),
+    )
     const parents = new Set(undone.map(({ path }) => dirname(path)))
     for (const start of [...parents].toSorted((a, b) => b.length - a.length))
       for (let path = start; path !== dirname(path) && !restored.has(path); path = dirname(path)) {
-        const folder = this.log.of(path).findLast(made)
-        if (!folder && existsSync(path)) break
-        if (!folder) continue
+        // Several tasks may have created the folder, one after another.
+        const folders = this.log.of(path).filter(made)
+        if (folders.length === 0 && existsSync(path)) break
+        if (folders.length === 0) continue
         await rmdir(path).catch(returnFalse) // it stays if others have files in it
-        settled.push(folder)
+        settled.push(...folders)
       }
     return settled
   }
