@@ -28,7 +28,7 @@ test('a title can be edited, and editing can be cancelled', async () => {
 })
 
 test('a conversation is shown where the reader has left it', async () => {
-  const lines = Array.from({ length: 100 }, (_, at) => `第 ${at} 段`)
+  const lines = Array.from({ length: 100 }, (_, at) => `第 ${at} 段${'，比窗口宽'.repeat(20)}`)
   models.play(() => ({ text: lines.join('\n\n') }))
   await newChat()
   await say('长文')
@@ -56,6 +56,9 @@ test('a conversation is shown where the reader has left it', async () => {
     await page.waitForSelector('.chat-to-end', { visible: true })
     await expect.poll(first).toBe(left)
   }
+  await page.setViewport({ width: 900, height: 700 })
+  await expect.poll(first).toBe(left)
+  await page.setViewport(null)
 })
 
 test('stopping ends only the work in the open conversation', async () => {

@@ -1,5 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
-import { positionIn, restorePosition, type ReadingPosition } from './parts/readingPosition'
+import { positionIn, restorePosition, scrollToPosition, type ReadingPosition } from './parts/readingPosition'
 
 const NEAR_PX = 32
 /**
@@ -44,6 +44,7 @@ function followEnd(scroller: HTMLElement, conversationId: string, onChange: (isA
   restorePosition(leftAt.get(conversationId))
   let isUnfolding = false
   let lastTop = 0
+  let lastWidth = scroller.clientWidth
   let readerMovedAt = -SOON_MS
   const over = new AbortController()
   const passive = { passive: true, signal: over.signal }
@@ -75,9 +76,14 @@ function followEnd(scroller: HTMLElement, conversationId: string, onChange: (isA
   }
   const onResize = new ResizeObserver(() => {
     if (!isDrawn()) return
+    const place = scroller.clientWidth !== lastWidth && leftAt.get(conversationId)
+    lastWidth = scroller.clientWidth
     if (isUnfolding) follow(isNearEnd())
     else if (isFollowing) toEnd()
-    else if (isNearEnd()) follow(true) // after enlarging the window, everything below may be visible
+    else {
+      if (place) scrollToPosition(place) // the lines may have wrapped differently
+      if (isNearEnd()) follow(true) // after enlarging the window, everything below may be visible
+    }
     isUnfolding = false
   })
   for (const element of [scroller, scroller.firstElementChild]) if (element) onResize.observe(element)
