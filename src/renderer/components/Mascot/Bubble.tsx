@@ -8,11 +8,15 @@ interface BubbleProps extends ComponentProps<'div'> {
   shapes: readonly BubbleShape[]
 }
 
+/** The mascot's speech or guide. It is shown at the menu bar if there is no free place beside the mascot. */
 export function Bubble({ beside, shapes, className = '', ...rest }: BubbleProps) {
   const bubble = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    if (beside) return placeBubble(bubble.current!, beside, shapes)
-    bubble.current!.removeAttribute('style')
+    const element = bubble.current!
+    element.removeAttribute('data-in-bar')
+    if (beside && placeBubble(element, beside, shapes)) return
+    element.removeAttribute('style')
+    element.dataset.inBar = ''
   })
   return <div ref={bubble} className={`mascot-bubble ${className}`} {...rest} />
 }

@@ -29,10 +29,11 @@ export interface BubbleShape {
   shift: number
 }
 
-/** Places the bubble above, beside or below the mascot, where it covers no work area. */
-export function placeBubble(bubble: HTMLElement, { x, y }: Place, shapes: readonly BubbleShape[]): void {
-  const put = (place: Place) => (bubble.style.translate = `${place.x}px ${place.y}px`)
-  let above: Place | undefined
+/**
+ * Places the bubble above, beside or below the mascot, where it covers no work area. Returns false if there is no
+ * such place.
+ */
+export function placeBubble(bubble: HTMLElement, { x, y }: Place, shapes: readonly BubbleShape[]): boolean {
   for (const { width, shift } of shapes) {
     bubble.style.width = `${width}px`
     const height = bubble.offsetHeight
@@ -47,11 +48,11 @@ export function placeBubble(bubble: HTMLElement, { x, y }: Place, shapes: readon
     const free = places.find(
       (place) => isInside({ ...place, width, height }) && coversNoWorkArea({ ...place, width, height }),
     )
-    if (free) return void put(free)
-    above ??= places[0]
+    if (!free) continue
+    bubble.style.translate = `${free.x}px ${free.y}px`
+    return true
   }
-  bubble.style.width = `${shapes[0]!.width}px`
-  put({ x: above!.x, y: Math.max(MARGIN, above!.y) })
+  return false
 }
 
 const isInside = ({ x, y, width, height }: Box): boolean =>
