@@ -1,3 +1,4 @@
+import type { TokenUsage } from '../../shared/agent/usage'
 import { getCurrentUser } from '../services/session/authSession'
 import { useUsageStore } from './useUsageStore'
 import type { AgentTask } from './tasks/agentTask'
@@ -9,7 +10,12 @@ export function recordUsage({ conversationId = '', modelId = '', tokenUsage }: U
   const { prompt: promptTokens, completion: completionTokens, cacheRead: cacheReadTokens = 0 } = tokenUsage
   const usage = { modelId, promptTokens, completionTokens, cacheReadTokens, userId, conversationId }
   hostApi.billing.recordUsage(usage).catch(() => {})
-  useUsageStore.getState().recordRequest(promptTokens + completionTokens)
+  countUsage(tokenUsage)
+}
+
+/** Counts tokens that the main process has recorded while no page was open. */
+export function countUsage({ prompt, completion }: TokenUsage): void {
+  useUsageStore.getState().recordRequest(prompt + completion)
 }
 
 type Used = Pick<AgentTask, 'conversationId' | 'modelId' | 'tokenUsage'>

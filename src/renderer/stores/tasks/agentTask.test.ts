@@ -192,6 +192,15 @@ it('the duration of a task is unknown if a tool call was interrupted', async () 
   expect(restoreFromEvents(bare, [call('tool_call')]).durationMs).toBeUndefined()
 })
 
+it('counts the tokens of a task that has ended while no page was open', async () => {
+  const tokenUsage = { prompt: 10, completion: 5, total: 15 }
+  told = [event('context', { contextTokens: 15, tokenUsage }), status('cancelled')]
+  const { useTaskStore } = await import('./useTaskStore')
+  const { useUsageStore } = await import('../useUsageStore')
+  await useTaskStore.getState().loadTasks(['task-1'])
+  expect(useUsageStore.getState()).toMatchObject({ totalTokens: 15, totalRequests: 1 })
+})
+
 it('restores a task that was never stored from its message', async () => {
   record = null
   told = []

@@ -3,7 +3,7 @@ import type { AgentEvent } from '../../../shared/agent/events'
 import { undoLimitMs } from '../../../shared/agent/undoLimitMs'
 import type { FileChangeInfo } from '../../../shared/agent/work'
 import type { StoredRecord } from '../../../shared/hostApi/database'
-import { recordUsage } from '../recordUsage'
+import { countUsage, recordUsage } from '../recordUsage'
 import { claimTask, releaseTask } from './taskOwner'
 import { isOver, withEvent, updateTaskStatus, type AgentTask, type TaskFileChange } from './agentTask'
 
@@ -41,7 +41,11 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   const { taskIds } = await hostApi.agent.listRunning()
   const { events } = await hostApi.agent.trajectory.load(id)
   const restored = restoreFromEvents(stored, events)
-  if (isOver(restored)) return isOurs ? storeRestored(restored) : restored
+  if (isOver(restored)) {
+    if (!isOurs) return restored
+    if (restored.tokenUsage) countUsage(restored.tokenUsage)
+    return storeRestored(restored)
+  }
   if (isOurs && !taskIds.includes(id)) {
     recordUsage(restored) // the main process records it only when a task ends
     return storeRestored(updateTaskStatus({ ...restored, error: INTERRUPTED }, 'error'))
