@@ -206,6 +206,11 @@ test('what the user downloads, copies and prints in the previewed page leaves it
   await expect.poll(clipboard).toBe('茶 12 元')
   await field.click({ offset: { x: 50, y: 220 } })
   await page.waitForSelector('.preview-notice button::-p-text(在外部浏览器中打开)')
+
+  writeFileSync(join(folder, '库存.zip'), 'PK')
+  await visit(join(folder, '库存.zip'))
+  await page.waitForSelector('.preview-notice ::-p-text(库存.zip)')
+  await expect.poll(address).toBe(join(folder, 'export.html'))
 })
 
 test('a page in a subfolder still finds its styles after a reload', async () => {

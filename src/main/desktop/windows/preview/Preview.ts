@@ -111,7 +111,9 @@ export class Preview {
     const page = await pages.open(this.size, {
       ask: (question) => this.ask(question),
       takeDownload: (name) =>
-        this.wasPressed(DOWNLOAD_AFTER_CLICK_MS) ? (path) => this.save(name, path) : undefined,
+        this.isNavigating || this.wasPressed(DOWNLOAD_AFTER_CLICK_MS)
+          ? (path) => this.save(name, path)
+          : undefined,
     })
     const { session } = page
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
@@ -210,7 +212,11 @@ export class Preview {
     const going = this.urlOf(address, served).then((url) => session.send('Page.navigate', { url }))
     const gone = await withTimeout(going, LONGEST_LOADING_MS).finally(() => (this.isNavigating = false))
     if (gone === TIMED_OUT) throw new Error('页面一直没有响应')
-    const { errorText, loaderId } = gone
+    const { errorText, loaderId, isDownload } = gone
+    if (isDownload) {
+      this.pressedAt = Date.now() // the user has asked for this file
+      void this.sendState()
+    }
     this.requestedLoaderId = errorText ? undefined : loaderId
     // The navigation was replaced by another one or became a download. That is no error: show the current page again.
     if (errorText === 'net::ERR_ABORTED') await this.resize(this.size)
