@@ -3,7 +3,7 @@ import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../../sha
 import type { TurnEnding } from '../../../shared/agent/ending'
 import { createTestPage } from '../../services/testPage'
 import { addToolApproval, withEvent, type AgentTask } from './agentTask'
-import { endMessage } from './outcome'
+import { endMessage, unshownResult } from './outcome'
 
 const bare: AgentTask = {
   id: 'task-1',
@@ -111,6 +111,14 @@ it.each<[TurnEnding, string, ReturnType<typeof endMessage>]>([
   expect(after([status('cancelled'), event('complete', { ...data, ending } as never)]).status).toBe(
     'cancelled',
   )
+})
+
+it('shows a question only once if the agent has said nothing else', () => {
+  const need = '要哪种颜色'
+  const ending = { kind: 'waiting', need } as const
+  const task = after([event('complete', { ...complete(need).data, ending } as AgentEventData['complete'])])
+  expect(task.result).toBe(need)
+  expect(unshownResult(task)).toBeUndefined()
 })
 
 it('a stopped task has no streaming text', () => {

@@ -71,6 +71,7 @@ export function unshownResult(task: AgentTask): string | undefined {
   const { status, error, result = '', steps, roleIds } = task
   if (!result.trim() || error || !isOver(task) || status === 'cancelled') return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
+  if (status === 'waiting' && result.trim() === reasonOf(task)) return undefined // shown as the question
   const answerText = lastText(task)
   if (!answerText || !(result.includes(answerText) || answerText.includes(result.trim())))
     return roleIds ? undefined : withoutOutcome(result) // a team's result consists of the texts of its roles
