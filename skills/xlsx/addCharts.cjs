@@ -10,7 +10,7 @@ const colors = ['1F4E79', 'ED7D31', '70AD47', 'FFC000', '5B9BD5', '7F7F7F']
 
 /**
  * Each chart is `{ type, title, categories, series, at }`: type is "column", "bar", "line" or "pie", `series` maps names
- * to ranges such as "汇总!B2:B9", and `at` is the upper left cell.
+ * to ranges such as "汇总!B2:B9", and `at` is the upper left cell. `min` is where the axis of the values begins.
  */
 module.exports = async function addCharts(file, sheetName, charts) {
   const zip = await JSZip.loadAsync(readFileSync(file))
@@ -81,7 +81,7 @@ function frameXml({ at }, index) {
 </xdr:graphicFrame><xdr:clientData/></xdr:twoCellAnchor>`
 }
 
-function chartXml({ type, title, categories, series }) {
+function chartXml({ type, title, categories, series, min }) {
   const isPie = type === 'pie'
   const isLine = type === 'line'
   const fill = (index) => `<a:solidFill><a:srgbClr val="${colors[index % colors.length]}"/></a:solidFill>`
@@ -103,8 +103,9 @@ ${isPie ? slices : look(index)}${labels}<c:cat><c:strRef><c:f>${escape(categorie
     : isLine
       ? `<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>${lists.join('')}<c:marker val="1"/>${axes}</c:lineChart>`
       : `<c:barChart><c:barDir val="${type === 'bar' ? 'bar' : 'col'}"/><c:grouping val="clustered"/><c:varyColors val="0"/>${lists.join('')}<c:gapWidth val="80"/>${axes}</c:barChart>`
+  const start = min === undefined ? '' : `<c:min val="${Number(min)}"/>`
   const axis = (kind, own, other, position) =>
-    `<c:${kind}><c:axId val="${own}"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:axPos val="${position}"/><c:crossAx val="${other}"/></c:${kind}>`
+    `<c:${kind}><c:axId val="${own}"/><c:scaling><c:orientation val="minMax"/>${kind === 'valAx' ? start : ''}</c:scaling><c:delete val="0"/><c:axPos val="${position}"/><c:crossAx val="${other}"/></c:${kind}>`
   const sides = type === 'bar' ? ['l', 'b'] : ['b', 'l']
   return `<c:chartSpace ${namespaces}><c:chart><c:title><c:tx><c:rich><a:bodyPr/><a:p><a:r><a:rPr lang="zh-CN" sz="1400" b="1"/><a:t>${escape(title)}</a:t></a:r></a:p></c:rich></c:tx><c:overlay val="0"/></c:title>
 <c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plot}${isPie ? '' : axis('catAx', 1, 2, sides[0]) + axis('valAx', 2, 1, sides[1])}</c:plotArea>
