@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
-import { isOver, isWaitingForUser, type AgentTask } from '../../stores/tasks/agentTask'
+import { isOver, isWaitingForUser, openQuestionOf, type AgentTask } from '../../stores/tasks/agentTask'
 import { answerOf, END_LABELS, endMessage } from '../../stores/tasks/outcome'
 import { isKeptElsewhere } from '../../stores/tasks/taskOwner'
 import { taskById, useTaskStore } from '../../stores/tasks/useTaskStore'
@@ -57,10 +57,10 @@ export function useTaskNotifications(onNavigate: (view: ViewId) => void): void {
 
 /** Returns what the user should know of a task; undefined while it works, and after the user has stopped it. */
 function newsOf(task: AgentTask): string | undefined {
-  const { status, approvals = [], prompts = [] } = task
-  if (isWaitingForUser(task)) return `等你回答：${approvals[0]?.reason ?? prompts[0]?.question}`
-  // The end of an automation's run is told by its own notification.
-  const isAutomated = () => automationScheduler.getLogs().some(({ taskId }) => taskId === task.id)
-  if (!isOver(task) || status === 'cancelled' || isAutomated()) return undefined
+  // A scheduled run doesn't wait for answers: its own notification tells at the end what is open.
+  const run = automationScheduler.getLogs().find(({ taskId }) => taskId === task.id)
+  if (run && (run.trigger === 'scheduled' || isOver(task))) return undefined
+  if (isWaitingForUser(task)) return `等你回答：${openQuestionOf(task)}`
+  if (!isOver(task) || task.status === 'cancelled') return undefined
   return `${END_LABELS[task.status]}：${endMessage(task)?.reason || answerOf(task)}`
 }

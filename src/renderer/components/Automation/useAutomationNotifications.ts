@@ -2,6 +2,8 @@ import { useEffect, useEffectEvent } from 'react'
 import { sendPageEvent } from '../../pageEvents'
 import type { Automation } from '../../stores/automations/automation'
 import { automationScheduler, type AutomationEvent } from '../../stores/automations/automationScheduler'
+import { isWaitingForUser, openQuestionOf } from '../../stores/tasks/agentTask'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewId } from '../../views'
 import { notify } from '../controls/overlays/notify'
 import { describeMissedRun } from './describeAutomation'
@@ -20,10 +22,13 @@ export function useAutomationNotifications(onNavigate: (view: ViewId) => void): 
         onOpen: () => onNavigate('automation'),
       })
     const { id, name, conversationId } = news.automation
+    const { tasks } = useTaskStore.getState()
+    const asking = tasks.find((task) => task.conversationId === conversationId && isWaitingForUser(task))
+    const question = asking ? `等你回答：${openQuestionOf(asking)}\n` : ''
     notify({
       id,
       title: name,
-      text: describeRun(news.automation).slice(0, MAX_TEXT_LENGTH),
+      text: (question + describeRun(news.automation)).slice(0, MAX_TEXT_LENGTH),
       onOpen: () =>
         conversationId ? openConversation(conversationId, onNavigate) : onNavigate('automation'),
     })

@@ -92,6 +92,10 @@ const stateAfter: Record<TurnEnding['kind'], EndState> = {
 export const isWaitingForUser = ({ prompts = [], approvals = [] }: AgentTask): boolean =>
   prompts.length + approvals.length > 0
 
+/** Returns what the task asks the user; undefined if nothing is open. */
+export const openQuestionOf = ({ prompts = [], approvals = [] }: AgentTask): string | undefined =>
+  approvals[0]?.reason ?? prompts[0]?.question
+
 /** Returns the folder in which the task has worked. The user may have chosen it during the task. */
 export const folderOf = ({ steps }: AgentTask): string | undefined =>
   steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd
