@@ -260,6 +260,18 @@ test('goes on after a role has failed, and fails when all roles have', async () 
   expect(kept.get('dead')?.roleIds).toEqual(threeRoles) // none of them has done its part
 })
 
+test('the role that has asked gets the reply, also when the one before it has failed', async () => {
+  const { start, kept } = team({
+    async execute({ taskId }) {
+      if (taskId.endsWith('-0')) throw new Error('API error 401: invalid api key')
+      return {}
+    },
+    finalize: async () => ({ finalResult: '什么颜色？', ending: { kind: 'waiting', need: '什么颜色？' } }),
+  })
+  await start()
+  expect(kept.get('team')?.roleIds).toEqual(['frontend-engineer', 'test-engineer'])
+})
+
 test('a pause delays the next role until the user resumes', async () => {
   const begun: string[] = []
   const { start, call, events } = team({

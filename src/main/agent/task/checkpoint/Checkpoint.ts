@@ -47,7 +47,11 @@ export class Checkpoint {
    */
   settle({ kind }: TurnEnding, isOver: boolean): void {
     const { pageTaskId, state } = this.task
-    if (state && hasSuccessor(state) && kind !== 'waiting') return this.save({ rolesLeft: state.rolesAfter })
+    if (state && kind === 'waiting') {
+      // The reply belongs to the role that has asked, not to an earlier one that has failed.
+      return this.save({ rolesLeft: state.rolesLeft.slice(-1 - state.rolesAfter.length) })
+    }
+    if (state && hasSuccessor(state)) return this.save({ rolesLeft: state.rolesAfter })
     if (!isOver) return this.save()
     this.next = undefined
     for (const key of [pageTaskId, this.replaces]) if (key) this.clear(key)
