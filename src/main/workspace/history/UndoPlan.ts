@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { lstat, readlink } from 'node:fs/promises'
+import { lstat, readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
 import { inParallel } from '../../../shared/inParallel'
@@ -47,7 +47,8 @@ export class UndoPlan {
   async add(changes: readonly Change[]): Promise<void> {
     const results = new Map<string, Planned>()
     const moves = new Map<Change, Planned>()
-    for (const change of changes)
+    // New files first, because their removal can make room for deleted ones.
+    for (const change of changes.toSorted((a, b) => Number(Boolean(a.before)) - Number(Boolean(b.before))))
       try {
         await this.planWithout(change, results, moves)
       } catch (error) {
@@ -87,7 +88,7 @@ export class UndoPlan {
     if (this.withoutCopy.has(change)) return this.skip(change, '没有这个文件以前的完整副本，文件保持现状')
     if (this.isReplaced(change)) return this.skip(change, '之后的任务移动或替换了这个文件，要先撤销那个任务')
     const aside = this.contents.has(change.path) ? undefined : await findAside(change)
-    const here = aside ?? (await this.contentAt(change.path))
+    const here = aside ?? (await this.contentAt(change.path, results))
     if (change.movedFrom !== undefined) {
       // An earlier, interrupted undo may have moved the file back already.
       const isBack =
@@ -122,11 +123,16 @@ export class UndoPlan {
     if (!this.mayReplace && stateOf(found) !== this.seen.get(path)) throw new ChangedSince()
   }
 
-  private async contentAt(path: string): Promise<Planned> {
+  private async contentAt(path: string, results?: ReadonlyMap<string, Planned>): Promise<Planned> {
     const planned = this.contents.get(path)
     if (planned !== undefined)
       return planned && 'version' in planned && planned.version.isFolder ? null : planned
     const found = await lstat(path).catch(ignoreMissing)
+    if (found && !found.isDirectory()) {
+      // The file may be a later one whose name differs only in case, and which this undo removes first.
+      const other = await nameOnDisk(path)
+      if (other !== path && (results?.has(other) ? results : this.contents).get(other) === null) return null
+    }
     if (!this.seen.has(path)) this.seen.set(path, stateOf(found))
     return found && !found.isDirectory() ? { at: path } : null
   }
@@ -228,6 +234,13 @@ function isNewFolder({ before, after }: Change): boolean {
 /** Returns a text that changes with the file; empty if there is no file. */
 function stateOf(found: Stats | undefined): string {
   return found && !found.isDirectory() ? `${found.ino} ${found.size} ${found.mtimeMs}` : ''
+}
+
+/** Returns the path by which a case-insensitive disk lists a file. */
+async function nameOnDisk(path: string): Promise<string> {
+  if (process.platform === 'linux') return path
+  const found = await realpath(path).catch(() => path)
+  return found.toLowerCase() === path.toLowerCase() ? found : path
 }
 
 async function isSameFile(one: Planned, other: Planned): Promise<boolean> {
