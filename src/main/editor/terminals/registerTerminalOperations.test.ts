@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
@@ -85,5 +85,20 @@ test.each(['userReloads', 'userCloses'] as const)(
     window[leave]()
     await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]), 5000)
     expect(await type(id, 'x')).toBe(false)
+  },
+)
+
+test.runIf(process.platform === 'win32')(
+  'runs the shell of Windows in a folder with a Chinese name',
+  async () => {
+    const place = join(folder, '工作 区')
+    mkdirSync(place)
+    // Wine connects a program to its terminal only by these names.
+    const id = await start(place, 'cmd.exe', ['/c', 'cmd.exe', '<CONIN$', '>CONOUT$'])
+    await vi.waitFor(() => expect(printed(id)).toContain(`${place}>`), 20_000)
+    await type(id, 'echo 你好 %TERM%\r')
+    await seen(id, /你好 xterm-256color/)
+    await type(id, 'exit 3\r')
+    await vi.waitFor(() => expect(eventsOf(id, 'pty.onExit')[0]?.value.exitCode).toBe(3), 10_000)
   },
 )
