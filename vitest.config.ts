@@ -21,7 +21,7 @@ export default defineConfig({
           name: 'units',
           include: ['src/**/*.test.{ts,tsx}'],
           exclude: [...configDefaults.exclude, ...(process.platform === 'win32' ? forPosix : [])],
-          setupFiles: ['src/testHome.ts'],
+          setupFiles: ['src/testHome.ts', ...(process.platform === 'win32' ? ['src/testOnWindows.ts'] : [])],
           sequence: { groupOrder: 0 },
         },
       },
