@@ -1,17 +1,7 @@
-import { clouds } from './clouds'
-import { act, docker } from './docker'
-import { hosting } from './hosting'
-import { just } from './just'
-import { kubernetes } from './kubernetes'
-import { make } from './make'
 import type { Program } from './Program'
+import * as records from './records'
 
-export const programs: readonly Program[] = [
-  ...[act, docker, just, make],
-  ...clouds,
-  ...hosting,
-  ...kubernetes,
-]
+export const programs: readonly Program[] = Object.values(records).flat()
 
 const byName = new Map(programs.flatMap((program) => program.names.split(' ').map((name) => [name, program])))
 
