@@ -9,7 +9,7 @@ import type {
 import { messageOf } from '../../shared/result'
 import { yieldRegularly } from '../base/processes/yieldRegularly'
 import { untilStopped } from '../base/processes/untilStopped'
-import { repositoriesIn } from '../tools/commands/reach/pushedTo'
+import { repositoriesIn } from '../tools/commands/programs/git/pushes'
 import type { EarlierCall, Permissions } from '../tools/registry/types'
 import { type NodeContext, nodeExecutors, type NodeResult } from './nodeExecutors'
 import { groupsOf, type WorkflowSchedule } from './schedule'

@@ -5,6 +5,7 @@ import { isNamedInside } from '../../../base/files/paths'
 import { globMatcher } from '../../../base/text/glob'
 import { isTemporary } from '../../../workspace/folders/pathRules'
 import type { CallEffects } from '../../registry/types'
+import { programOf } from '../programs/programs'
 import { languageOf, readCodeTokens } from '../reading/code/codeTokens'
 import { readCommands } from '../reading/readCommands'
 import { scriptReader } from '../reading/scriptFiles'
@@ -87,7 +88,7 @@ export function entriesAt(path: string): string[] {
 
 /** Returns the files in the arguments of a program, and in the texts of the code that it runs. It may change any of them. */
 function mentionedFiles({ name, args, folders, code }: ShellCommand): string[] {
-  if (name === 'git' || isReadOnlyCall(name, args)) return []
+  if (programOf(name)?.changes?.effects || isReadOnlyCall(name, args)) return []
   const language = languageOf(name)
   const tokens = code && language ? readCodeTokens(code, language) : []
   const texts = tokens.flatMap(({ kind, text }) =>

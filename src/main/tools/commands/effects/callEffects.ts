@@ -4,7 +4,7 @@ import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { CallEffects } from '../../registry/types'
 import { programOf } from '../programs/programs'
 import { readCommands } from '../reading/readCommands'
-import type { ShellCommand } from '../reading/words/ShellCommand'
+import { wordsOf, type ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
 import { isSandboxOn } from '../sandbox/sandbox'
@@ -63,14 +63,11 @@ const isComputed = /[$`]|[<>]\(/
 
 const showsText = /^(?:cat|head|tail|less|more|bat|nl|[ef]?grep|rg|ag|g?sed|[gm]?awk|get-content|type)$/
 
-function isReadOnly({ name, args }: ShellCommand): boolean {
-  const isGitLook =
-    name === 'git' && /^(?:status|log|diff|show|blame|ls-files|rev-parse|grep)$/.test(args[0]?.text ?? '')
-  return isGitLook || isReadOnlyCall(name, args)
+function isReadOnly(call: ShellCommand): boolean {
+  return programOf(call.name)?.onlyReads?.test(wordsOf(call)) || isReadOnlyCall(call.name, call.args)
 }
 
 const displayCommands: Record<string, RegExp> = {
-  git: /^(?:branch|remote|tag|describe|shortlog)$/,
   npm: /^(?:ls|list|view|show|info|outdated|why|root|prefix)$/,
   pnpm: /^(?:ls|list|view|info|outdated|why|root)$/,
   yarn: /^(?:list|info|outdated|why)$/,
@@ -86,8 +83,7 @@ function onlyDisplays(command: ShellCommand): boolean {
   const [first = '', second] = args.map(({ text }) => text)
   if (isReadOnly(command)) return !networkProbes.test(name)
   if (printers.test(name) || (!second && /^(?:-v|-V|--?version|--help)$/.test(first))) return true
-  const displays = programOf(name)?.prints?.only ?? displayCommands[name]
-  return displays?.test(first) === true && (name !== 'git' || !second || second.startsWith('-'))
+  return programOf(name)?.prints?.only?.test(wordsOf(command)) || displayCommands[name]?.test(first) === true
 }
 
 function filesNamedBy({ args, folders }: ShellCommand): string[] {

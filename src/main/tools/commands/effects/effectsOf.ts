@@ -1,3 +1,4 @@
+import { programOf } from '../programs/programs'
 import { optionValues, readOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
@@ -6,13 +7,15 @@ import { projectEnvironments } from '../reading/wrappers'
 import type { Effect, LastingKind } from './Effect'
 import { fileEffects, redirectEffects } from './fileEffects'
 import { isReadOnlyCall } from './fileRules'
-import { gitEffects } from './gitEffects'
 import { lastingKindOf } from './lastingKindOf'
 import { processEffects } from './processEffects'
 import { settingsEffects } from './settingsEffects'
 
 /** Programs that never execute their arguments, unlike many others, such as `strace rm -rf src`. */
-const programsWithoutExecution = /^(?:echo|printf|[ef]?grep|rg|git|npm|pnpm|yarn|bun|man|which|type|command)$/
+const programsWithoutExecution = /^(?:echo|printf|[ef]?grep|rg|npm|pnpm|yarn|bun|man|which|type|command)$/
+
+const neverRunsArguments = (name: string): boolean =>
+  programOf(name)?.hasTextArguments || programsWithoutExecution.test(name)
 
 /** Returns all effects of a program call that remain after it has ended. */
 export function effectsOf(call: ShellCommand): Effect[] {
@@ -24,7 +27,8 @@ export function effectsOf(call: ShellCommand): Effect[] {
   const hidden = hiddenCall(call)
   const kind = lastingKind(call)
   return [
-    ...(name === 'git' ? [...redirectEffects(call), ...gitEffects(call)] : fileEffects(call)),
+    ...fileEffects(call),
+    ...(programOf(name)?.changes?.effects?.(call) ?? []),
     ...settingsEffects(call),
     ...processEffects(call),
     ...(kind ? [{ kind }] : []),
@@ -45,7 +49,7 @@ function lastingKind(call: ShellCommand): LastingKind | undefined {
   if (method?.text.toUpperCase() === 'DELETE' && !words.some(isOwnMachine)) return 'remote'
   if (/^pip\d?$/.test(name) && call.wrappers.some((wrapper) => projectEnvironments.has(wrapper)))
     return undefined
-  const isRunning = !programsWithoutExecution.test(name) && !isReadOnlyCall(name, args)
+  const isRunning = !neverRunsArguments(name) && !isReadOnlyCall(name, args)
   return lastingKindOf(name, words) ?? (isRunning ? lastingKindOf('*', words) : undefined)
 }
 
@@ -60,11 +64,7 @@ function isOwnMachine(address: string): boolean {
 function hiddenCall(call: ShellCommand): ShellCommand | undefined {
   const { name, args } = call
   const at = args.findIndex(({ text }) => /^(?:.*\/)?rm$/.test(text))
-  if (
-    at >= 0 &&
-    !programsWithoutExecution.test(name) &&
-    /^-[a-z]*r|^--recursive$/i.test(args[at + 1]?.text ?? '')
-  )
+  if (at >= 0 && !neverRunsArguments(name) && /^-[a-z]*r|^--recursive$/i.test(args[at + 1]?.text ?? ''))
     return { ...call, name: 'rm', args: args.slice(at + 1), redirects: [] }
   const isUnknown = /[*?[\uFFFC]/.test(name) && args.some(({ text }) => /^-[dfiv]*r[dfirv]*$/i.test(text))
   return isUnknown ? { ...call, name: 'rm', redirects: [] } : undefined

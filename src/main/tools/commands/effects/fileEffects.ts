@@ -1,6 +1,7 @@
+import { programOf } from '../programs/programs'
 import { foundBy } from '../reading/findCommand'
 import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/words/readOptions'
-import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { wordsOf, type ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import { fileDatabases, onlyReads } from './databaseStatements'
 import type { FileEffect } from './Effect'
@@ -20,7 +21,9 @@ export function fileEffects(call: ShellCommand): FileEffect[] {
 
 /** Whether the path that a call writes to is a folder. */
 export function createsFolder(call: ShellCommand): boolean {
-  return /^(?:git (?!.*\bconfig )|mkdir |unzip |7z )/.test(commandLine(call))
+  return (
+    programOf(call.name)?.changes?.makesFolders?.test(wordsOf(call)) ?? /^(?:mkdir|unzip|7z)$/.test(call.name)
+  )
 }
 
 export function redirectEffects(call: ShellCommand): FileEffect[] {

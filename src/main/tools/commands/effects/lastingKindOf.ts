@@ -23,7 +23,6 @@ const rules: Partial<Record<LastingKind, string>> = {
     influx delete`,
   remote: `
     ssh-copy-id
-    gh|glab delete|archive|DELETE
     npm|pnpm|yarn|bun|cargo publish|unpublish|deprecate|yank
     npm owner|dist-tag add|rm|remove
     twine upload

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { homeFolder } from '../../../base/program/appFolders'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
@@ -19,12 +18,6 @@ export function settingsEffects(call: ShellCommand): FileEffect[] {
   return settingsFiles.flatMap(([calls, name]) =>
     calls.test(line) ? changeOf(join(homeFolder(), name)) : [],
   )
-}
-
-/** Returns the settings that `git config --global` or `--system` changes. */
-export function gitSettingsEffect(isGlobal: boolean): FileEffect {
-  const [usual, other] = ['.gitconfig', '.config/git/config'].map((name) => join(homeFolder(), name))
-  return changeOf(isGlobal ? (!existsSync(usual!) && existsSync(other!) ? other! : usual!) : '/etc/gitconfig')
 }
 
 function changeOf(path: string): FileEffect {

@@ -3,6 +3,7 @@ import { userDataFolder } from '../../../base/program/appFolders'
 import { expandHomePath } from '../../../base/files/paths'
 import { anyGlob } from '../../../base/text/glob'
 import { isOffLimits } from '../../../workspace/folders/pathRules'
+import { programOf } from '../programs/programs'
 import { withoutPattern } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
@@ -10,7 +11,7 @@ import { placesOf } from '../reading/words/ShellWord'
 /** Limits the number of paths, because each is looked up on the disk. */
 const maxPaths = 500
 /** Programs whose text arguments can mention files without opening them. */
-const programsWithTextArguments = new Set(['echo', 'printf', 'git', 'gh'])
+const programsWithTextArguments = new Set(['echo', 'printf'])
 
 /** Returns the first path in the commands or code that only the user may open. Reading is not allowed, either. */
 export function findClosedPath(
@@ -21,7 +22,8 @@ export function findClosedPath(
     const words = [...withoutPattern({ name, args }), ...redirects.map(({ target }) => target)].map(
       ({ text }) => text,
     )
-    const inside = programsWithTextArguments.has(name) ? [] : words.flatMap(pathsIn)
+    const isText = programOf(name)?.hasTextArguments || programsWithTextArguments.has(name)
+    const inside = isText ? [] : words.flatMap(pathsIn)
     return [...words, ...inside].flatMap((path) => placesAt(path, folders))
   })
   const inCode = pathsIn(code.text ?? '').flatMap((path) => placesAt(path, [code.folder]))

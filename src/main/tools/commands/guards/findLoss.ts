@@ -13,6 +13,7 @@ import type { Effect, FileEffect, GitEffect, LastingEffect, LastingKind } from '
 import { entriesAt, entriesOf } from '../effects/affectedEntries'
 import { effectsOf } from '../effects/effectsOf'
 import { createsFolder, redirectEffects } from '../effects/fileEffects'
+import { programOf } from '../programs/programs'
 import { readCommands } from '../reading/readCommands'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
@@ -277,7 +278,7 @@ class LossJudge {
     const found = entryAt(path)
     if (found?.isDirectory() && !isRecursive) return [] // the command fails unless the folder is empty
     // In a very large folder, only the files that a command names itself can be restored.
-    const entries = call.name === 'git' ? [this.place.workspace, path] : entriesAt(path)
+    const entries = programOf(call.name)?.changes?.effects ? [this.place.workspace, path] : entriesAt(path)
     const isKept = root === undefined ? () => false : await this.unkept.keptTest(entries)
     let isSeen = false
     const missed = await findMissed({

@@ -1,6 +1,7 @@
-import type { LastingKind } from '../effects/Effect'
+import type { Sending } from '../../registry/types'
+import type { Effect, LastingKind } from '../effects/Effect'
 import type { ShellCommand } from '../reading/words/ShellCommand'
-import type { ShellWord } from '../reading/words/ShellWord'
+import type { ShellValue, ShellWord } from '../reading/words/ShellWord'
 import type { FileRule } from './FileRule'
 
 /**
@@ -12,12 +13,16 @@ export interface Program {
   names: string
   /** Whether its first argument is a subcommand, even if a file has the same name. */
   hasSubcommands?: boolean
+  /** Whether its arguments can be any text, such as a message, which can look like a path or a command. */
+  hasTextArguments?: boolean
+  /** Calls that only read, so that no backup is needed before. The sandbox holds them to that. */
+  onlyReads?: RegExp
   /** How it runs other commands. */
   runs?: Runs
   /** What a call changes. */
   changes?: Changes
-  /** The services to which calls send files. */
-  sends?: [calls: RegExp, to: string][]
+  /** To whom calls send data. */
+  sends?: Sends
   /** What calls need outside of the task's folders. The user is asked before such a call runs. */
   needs?: Need[]
   /** The folders with what it has downloaded. */
@@ -31,10 +36,23 @@ interface Runs {
   command?: InnerCommand
   /** The options that set the working directory. */
   folderOption?: string
+  /** Whether they mean that only before all other arguments. */
+  isFolderFirst?: boolean
   /** The options whose value is executed as a command. */
   commandOption?: string
+  /** Returns the commands in the arguments. */
+  commands?(words: readonly string[]): GivenCommand[]
+  /** Returns the commands that others have set to run along with a call. */
+  hooks?(args: readonly ShellWord[], read: ReadProjectFile): string[]
   /** Returns the commands in the project's own files that a call runs, such as the recipes of a makefile. */
   scripts?(args: readonly ShellWord[], read: ReadProjectFile): string[]
+}
+
+/** A command in the arguments of another program. */
+export interface GivenCommand {
+  text: string
+  /** Whether the form is so unusual that it probably hides the command. */
+  isHidden: boolean
 }
 
 /** How a program runs the command in its arguments. */
@@ -67,7 +85,49 @@ interface Changes {
   files?: FileRule
   /** Calls whose effect can't be undone with a backup of files, in the format of `lastingKindOf`. */
   lasting?: Partial<Record<LastingKind, string>>
+  /** Returns all further effects, for a program whose arguments don't name the files that it changes. */
+  effects?(call: ShellCommand): Effect[]
+  /** Calls that write to a folder, not to a file. */
+  makesFolders?: RegExp
+  /** Returns the folders that a call creates and later ones can change to. */
+  newFolders?(args: readonly ShellWord[]): ShellWord[]
+  /**
+   * Calls that replace a file, for which the sandbox would need access to the whole folder around it. They may run outside
+   * of it if the user has agreed to the change, because they can't do more than their arguments say.
+   */
+  outside?: RegExp
 }
+
+interface Sends {
+  /** The services to which calls send files. */
+  files?: [calls: RegExp, to: string][]
+  /** Returns the hosts in the arguments. By default, all URLs. */
+  connects?(call: ShellCommand): Connection
+  /** Returns the repositories to which a call sends data. */
+  toRepositories?(call: ShellCommand, context: SendingContext): Promise<Sending[]>
+}
+
+export interface SendingContext {
+  /** The previous commands in the line, which can change the remotes. */
+  before: readonly ShellCommand[]
+  /** The files whose content the call can send. */
+  what: string[]
+}
+
+/** The hosts that a program call connects to. */
+export interface Connection {
+  addresses: string[]
+  /** Whether the call sends data in addition to the URL. */
+  isSending: boolean
+  /** Hosts and URLs in the arguments that the call possibly connects to. */
+  possible?: string[]
+}
+
+/** Whether an argument is a URL. The inserted content of a file can contain spaces. */
+export const isAddress = (text: string): boolean => /^(?:git\+)?(?:https?|wss?|ftps?|sftp):\/\/\S/i.test(text)
+
+/** Shown instead of a host that is only known at runtime. */
+export const unknownPlace = '运行时才能确定的地址'
 
 export interface Need {
   /** By default, all calls. */
@@ -92,8 +152,10 @@ export interface Cache {
 }
 
 interface Prints {
-  /** The subcommands that only print something. */
+  /** Calls that usually only print something. If they could still change files, these are backed up anyway. */
   only?: RegExp
+  /** Returns the output of a call, as far as it is known. */
+  output?(args: readonly ShellWord[], folders: readonly string[]): ShellValue
   /** Whether it prints settings for a shell, to be run with `eval`. */
   isForShell?: boolean
   /** Calls that print the user's keys and passwords, and the place in the home folder that contains them. */

@@ -13,7 +13,7 @@ export const clouds: readonly Program[] = [
     changes: {
       lasting: { remote: 'sync --delete\nrm|rb|delete*|terminate*|remove*|purge*|deregister*' },
     },
-    sends: [[/^s3 (?:cp|mv|sync) .*\bs3:\/\/\S+(?: --.*)?$/, 'aws']],
+    sends: { files: [[/^s3 (?:cp|mv|sync) .*\bs3:\/\/\S+(?: --.*)?$/, 'aws']] },
     needs: loginAt('.aws', 'AWS '),
     prints: { secrets: [[/^configure (?:get|export-credentials)\b/, '.aws']] },
   },
@@ -28,14 +28,16 @@ export const clouds: readonly Program[] = [
   {
     names: 'gcloud',
     changes: { lasting: { remote: 'delete|destroy|purge' } },
-    sends: [[/\b(?:cp|mv|rsync|deploy|submit)\b.*(?:gs:\/\/\S+|deploy.*|submit.*)$/, 'google cloud']],
+    sends: {
+      files: [[/\b(?:cp|mv|rsync|deploy|submit)\b.*(?:gs:\/\/\S+|deploy.*|submit.*)$/, 'google cloud']],
+    },
     needs: loginAt('.config/gcloud', 'Google Cloud '),
     prints: { secrets: [[/^auth .*print-\S*token/, '.config/gcloud']] },
   },
   {
     names: 'gsutil',
     changes: { lasting: { remote: 'rm|rb' } },
-    sends: [[/\b(?:cp|mv|rsync)\b.*gs:\/\/\S+$/, 'google cloud']],
+    sends: { files: [[/\b(?:cp|mv|rsync)\b.*gs:\/\/\S+$/, 'google cloud']] },
   },
   {
     names: 'doctl',
@@ -46,16 +48,16 @@ export const clouds: readonly Program[] = [
   { names: 'aliyun', needs: loginAt('.aliyun', '阿里云') },
   {
     names: 'ossutil ossutil64',
-    sends: [[storageCalls, '对象存储']],
+    sends: { files: [[storageCalls, '对象存储']] },
     needs: loginAt('.ossutilconfig', '阿里云', 'reads'),
   },
   { names: 'tccli', needs: loginAt('.tccli', '腾讯云') },
-  { names: 'coscli coscmd qshell obsutil', sends: [[storageCalls, '对象存储']] },
+  { names: 'coscli coscmd qshell obsutil', sends: { files: [[storageCalls, '对象存储']] } },
   { names: 's3cmd', needs: loginAt('.s3cfg', 'S3 ', 'reads') },
   {
     names: 'rclone',
     changes: { lasting: { remote: 'delete|purge|sync|move|rmdir|rmdirs' } },
-    sends: [[/^(?:copy|copyto|sync|move|moveto|rcat)\b.* \S+:\S*$/, 'rclone']],
+    sends: { files: [[/^(?:copy|copyto|sync|move|moveto|rcat)\b.* \S+:\S*$/, 'rclone']] },
     needs: loginAt('.config/rclone', 'rclone '),
   },
   { names: 'terraform tofu pulumi', changes: { lasting: { remote: 'destroy|apply|up' } } },

@@ -37,7 +37,7 @@ export const docker: Program = {
       remote: 'push',
     },
   },
-  sends: [[/^(?:image )?push\b/, 'docker']],
+  sends: { files: [[/^(?:image )?push\b/, 'docker']] },
   needs: [
     containerService,
     {
@@ -46,7 +46,7 @@ export const docker: Program = {
     },
   ],
   caches: [{ variable: 'DOCKER_CONFIG', usual: '.docker', parts: 'buildx' }],
-  prints: { only: /^(?:ps|images|logs|inspect|version)$/ },
+  prints: { only: /^(?:ps|images|logs|inspect|version)(?: |$)/ },
 }
 
 /** Runs the workflows of GitHub in containers. */

@@ -1,7 +1,10 @@
 /* The records of all known programs. A new one gets a line here. */
 export { clouds } from './clouds'
 export { act, docker } from './docker'
+export { git } from './git/git'
+export { gh, glab } from './git/github'
 export { hosting } from './hosting'
 export { just } from './just'
 export { kubernetes } from './kubernetes'
+export { mail } from './mail'
 export { make } from './make'

@@ -1,17 +1,10 @@
 import { isPlainHeader } from '../../web/sendings'
+import { isAddress, type Connection } from '../programs/Program'
+import { programOf } from '../programs/programs'
 import { fileRuleOf, isReadOnlyCall } from '../effects/fileRules'
 import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/words/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
-
-/** The hosts that a program call connects to. */
-export interface Connection {
-  addresses: string[]
-  /** Whether the call sends data in addition to the URL. */
-  isSending: boolean
-  /** Hosts and URLs in the arguments that the call possibly connects to. */
-  possible?: string[]
-}
 
 /**
  * Returns the hosts in the arguments of a call. Git remotes and services are handled by `pushedTo` and
@@ -23,27 +16,21 @@ export function connectionOf(call: ShellCommand): Connection {
     ({ target }) => /^\/dev\/(?:tcp|udp)\/([^/]+)/.exec(target.text)?.[1] ?? [],
   )
   if (device.length > 0) return { addresses: device, isSending: true }
-  if (name === 'git' && args[0]?.text === 'send-email') return readMail(call)
-  const known = Object.hasOwn(byProgram, name) ? byProgram[name] : undefined
-  if (known) return known(call)
   const proxy = args.findIndex(({ text }) => /^(?:.+\.|https?-)?proxy$/i.test(text))
   if (proxy > 0 && /\bconfig\b/.test(args[0]!.text) && args[proxy + 1])
     return { addresses: [args[proxy + 1]!.text], isSending: true } // later calls send everything through it
+  const known =
+    programOf(name)?.sends?.connects ?? (Object.hasOwn(byProgram, name) ? byProgram[name] : undefined)
+  if (known) return known(call)
   if (isReadOnlyCall(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)) return noConnection
   const words = args.map(({ text }) => text.replace(/^--?[\w-]+=/, ''))
-  const addresses = words.filter((text) => isAddress.test(text))
+  const addresses = words.filter((text) => isAddress(text))
   const possible = [...addresses, ...words.filter((text) => isHost.test(text))]
-  if (name !== 'git') return { addresses, isSending: false, possible }
-  const { operands, options } = readOptions(args, { valued: '-c -C', endsAtOperand: true })
-  const isConnecting = /^(?:clone|fetch|pull|ls-remote|archive|submodule)$/.test(operands[0]?.text ?? '')
-  const isSending = options.some(({ value }) => /^http\..*extraheader=/i.test(value?.text ?? ''))
-  return { addresses: isConnecting ? addresses : [], isSending, possible: addresses }
+  return { addresses, isSending: false, possible }
 }
 
 const noConnection: Connection = { addresses: [], isSending: false }
 
-/** The inserted content of a file can contain spaces. */
-const isAddress = /^(?:git\+)?(?:https?|wss?|ftps?|sftp):\/\/\S/i
 const isHost = new RegExp(`^[\\w${unknownPart}-]+(?:\\.[\\w${unknownPart}-]+)+(?::\\d+)?$`)
 
 type Read = (call: ShellCommand) => Connection
@@ -59,7 +46,6 @@ const byProgram: Record<string, Read> = {
     isSending: true,
   })),
   ...each('scp rsync', readCopy),
-  ...each('mail mailx mutt sendmail msmtp swaks s-nail neomutt', readMail),
   ...each('dig nslookup host getent ping ping6 whois traceroute mtr', ({ args }) => ({
     addresses: args
       .map(({ text }) => text.replace('@', ''))
@@ -164,9 +150,4 @@ function hostIn(address: string): string {
     .replace(/^\w+:\/\//, '')
     .replace(/^[^@/]*@/, '')
     .replace(/[:/].*$/, '')
-}
-
-function readMail({ args }: ShellCommand): Connection {
-  const addresses = args.flatMap(({ text }) => text.match(/(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g) ?? [])
-  return { addresses: addresses.length > 0 ? addresses : [unknownPart], isSending: true }
 }

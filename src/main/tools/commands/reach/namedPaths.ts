@@ -7,7 +7,7 @@ import { isFile } from '../../../base/files/fileEntry'
 
 /** Programs whose arguments are text or code, which can contain something similar to a path. */
 const programsWithTextArguments =
-  /^(?:echo|printf|git|gh|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
+  /^(?:echo|printf|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
 
 /** Programs whose first argument is a subcommand, even if a file has the same name. */
 const beginsWithAction = /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|brew|apt(?:-get)?|systemctl)$/
@@ -24,7 +24,7 @@ export function pathsNamedBy({ name, args: all, redirects, folders }: ShellComma
   ].map(({ text }) => text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''))
   const isCopying = /^(?:scp|rsync|sftp|rclone)$/.test(name)
   const inside =
-    programsWithTextArguments.test(name) || languageOf(name)
+    programOf(name)?.hasTextArguments || programsWithTextArguments.test(name) || languageOf(name)
       ? []
       : words
           .filter((text) => !(isCopying && isRemotePath.test(text)))

@@ -28,8 +28,6 @@ export function readsOutside(commands: readonly ShellCommand[], place: CommandPl
 const secretStores: [call: RegExp, place: string][] = [
   [/^gpg2? .*--export-secret/, '.gnupg'],
   [/^pass (?!(?:ls|list|find|git|init|generate|--?[vh])\b)\S/, '.password-store'],
-  [/^gh auth (?:token|status .*(?:-t\b|--show-token))/, '.config/gh'],
-  [/^git credential(?:-\S+)? (?:fill|get)\b/, '.git-credentials'],
   [/^secret-tool (?:lookup|search)\b/, '.local/share/keyrings'],
   [/^security (?:find-\S+-password|dump-keychain|export)\b/, 'Library/Keychains'],
 ]

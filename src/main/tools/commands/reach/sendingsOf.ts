@@ -1,12 +1,13 @@
 import type { Sending } from '../../registry/types'
 import { dataSentByGet, dataSentTo } from '../../web/sendings'
+import { unknownPlace } from '../programs/Program'
+import { programOf } from '../programs/programs'
 import { isReadOnlyCall } from '../effects/fileRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { isFile } from '../../../base/files/fileEntry'
 import { connectionOf } from './connectionOf'
 import { contentFor, environment, filesReadBy, identity } from './namedPaths'
-import { pushedTo, unknownPlace } from './pushedTo'
 import { uploadServiceOf } from './services'
 
 /** Returns where the commands of a line send data. Downloads don't count. */
@@ -27,7 +28,11 @@ export async function sendingsOf(commands: readonly ShellCommand[], workspace: s
     if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => dataSentTo(proxy)))
     const service = uploadServiceOf(call)
     if (service) found.push({ to: service })
-    found.push(...(await pushedTo(call, { before: commands.slice(0, at), what: content.what })))
+    const repositories = await programOf(call.name)?.sends?.toRepositories?.(call, {
+      before: commands.slice(0, at),
+      what: content.what,
+    })
+    found.push(...(repositories ?? []))
     for (const path of read) readBefore.add(path)
   }
   return found

@@ -15,7 +15,7 @@ export function uploadServiceOf({ name, args }: ShellCommand): string | undefine
   const line = args.map(({ text }) => text).join(' ')
   if (/(?:^| )--?(?:help|dry-run)\b/.test(line)) return undefined
   const service =
-    programOf(name)?.sends?.find(([calls]) => calls.test(line))?.[1] ??
+    programOf(name)?.sends?.files?.find(([calls]) => calls.test(line))?.[1] ??
     services.find(([program, call]) => program.test(name) && call.test(line))?.[2]
   // An image's name can begin with its registry.
   return (service === 'docker' && / ([\w-]+(?:\.[\w-]+)+)(?::\d+)?\/\S*$/.exec(line)?.[1]) || service

@@ -1,5 +1,6 @@
 import { dirname, resolve } from 'node:path'
 import type { ProgramCall } from '../types'
+import { programOf } from '../programs/programs'
 import { nestedContext, maxDepth, type ReadingContext } from './ReadingContext'
 import { applyBuiltin } from './applyBuiltin'
 import { codeOf } from './code/codeOf'
@@ -284,7 +285,7 @@ export class CommandReader implements CallReader {
     const folder = context.scope.folders[0]
     if (!readFile || folder === undefined || context.depth > 3) return
     const read = (file: string) => (file === '-' ? context.input?.text : readFile(resolve(folder, file)))
-    const isOwnScript = context.isOwnScript || name !== 'git' // else it is a hook
+    const isOwnScript = context.isOwnScript || !programOf(name)?.runs?.hooks
     for (const line of projectScripts(name, args, read))
       this.read(line, 'posix', {
         ...nestedContext(context, name),

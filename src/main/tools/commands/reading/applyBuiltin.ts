@@ -1,3 +1,4 @@
+import { programOf } from '../programs/programs'
 import type { LineFiles } from './words/LineFiles'
 import type { ShellScope } from './words/ShellScope'
 import { emptyValue, plainWord, unknownValue, type ShellValue, type ShellWord } from './words/ShellWord'
@@ -54,10 +55,8 @@ export function applyBuiltin(
     case 'mkdir':
       files.addFolders(operands, scope.folders)
       return emptyValue
-    case 'git':
-      if (args[0]?.text === 'clone') files.addFolders([clonedTo(operands)], scope.folders)
-      return undefined
     default:
+      files.addFolders(programOf(name)?.changes?.newFolders?.(args) ?? [], scope.folders)
       return undefined
   }
 }
@@ -66,8 +65,4 @@ export function applyBuiltin(
 function linesOf(value: ShellValue): ShellValue[] {
   const lines = value.text.split('\n', maxLines + 1).filter(Boolean)
   return lines.length > maxLines ? [unknownValue] : lines.map((text) => ({ ...value, text }))
-}
-
-function clonedTo([, from, to]: readonly ShellWord[]): ShellWord {
-  return to ?? plainWord(from?.text.replace(/^.*[/:]|\.git$/g, '') ?? '')
 }

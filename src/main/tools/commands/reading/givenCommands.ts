@@ -1,14 +1,7 @@
-import { settingWithCommand } from '../../../workspace/trust/settingsWithoutPrograms'
+import type { GivenCommand } from '../programs/Program'
 import { programOf } from '../programs/programs'
 import { optionValues, readOptions } from './words/readOptions'
 import type { ShellWord } from './words/ShellWord'
-
-/** A command in the arguments of another program. */
-interface GivenCommand {
-  text: string
-  /** Whether the form is so unusual that it probably hides the command. */
-  isHidden: boolean
-}
 
 /** Options whose value is executed as a command. */
 const options: Record<string, string> = {
@@ -25,7 +18,8 @@ const options: Record<string, string> = {
 /** Returns the commands in the options and scripts of other programs, as in `git -c alias.x='!rm a'`. */
 export function givenCommands(name: string, args: readonly ShellWord[]): GivenCommand[] {
   const words = args.map(({ text }) => text)
-  if (name === 'git') return gitCommands(words)
+  const { commands } = programOf(name)?.runs ?? {}
+  if (commands) return commands(words)
   if (name === 'sed' || name === 'gsed') return sedScripts(args).flatMap(sedCommands)
   const valued =
     programOf(name)?.runs?.commandOption ?? (Object.hasOwn(options, name) ? options[name] : undefined)
@@ -42,43 +36,6 @@ export function givenCommands(name: string, args: readonly ShellWord[]): GivenCo
     ...texts.map((text) => ({ text, isHidden: name === 'tar' && /\s|sh$/.test(text) })),
     ...inner.map((text) => ({ text, isHidden: !name.startsWith('s') || name === 'sqlite3' })),
   ]
-}
-
-function gitCommands(words: readonly string[]): GivenCommand[] {
-  const forCall = words.flatMap((word, at) => {
-    const [, name = '', value = ''] = (words[at - 1] === '-c' && /^([^=]+)=([^]*)$/.exec(word)) || []
-    const text = commandInSetting(name, value)
-    return text ? { text, isHidden: /^alias\./i.test(name) || /[;&|`$(]/.test(text) } : []
-  })
-  // Later calls of git run the command, including the user's own ones.
-  const [name = '', value = ''] =
-    words[0] === 'config' ? words.slice(1).filter((word) => !/^(?:-.*|set)$/.test(word)) : []
-  const stored = commandInSetting(name, value)
-  const inOptions = words.flatMap((word) => {
-    const text =
-      /^--(?:upload-pack|receive-pack|exec|extcmd)=([^]*)$/.exec(word)?.[1] ?? /^ext::([^]*)$/.exec(word)?.[1]
-    return text ? { text, isHidden: /[;&|`$(]/.test(text) } : []
-  })
-  return [
-    ...forCall,
-    ...(stored ? [{ text: stored, isHidden: false }] : []),
-    ...inOptions,
-    ...repeatedCommands(words).map((text) => ({ text, isHidden: false })),
-  ]
-}
-
-/** Returns the commands that git runs for each commit or submodule. */
-function repeatedCommands([name, ...words]: readonly string[]): string[] {
-  if (name === 'rebase') return words.filter((_, at) => /^(?:-x|--exec)$/.test(words[at - 1] ?? ''))
-  const start = { bisect: 'run', submodule: 'foreach' }[name ?? '']
-  if (!start || words[0] !== start) return []
-  return [words.slice(words[1] === '--recursive' ? 2 : 1).join(' ')]
-}
-
-/** Returns the command that git runs because of a setting, if it has one. */
-function commandInSetting(name: string, value: string): string | undefined {
-  if (/^alias\./i.test(name)) return /^!([^]*)$/.exec(value)?.[1]
-  return settingWithCommand.test(name) ? value.replace(/^!/, '') : undefined
 }
 
 function sedScripts(args: readonly ShellWord[]): string[] {

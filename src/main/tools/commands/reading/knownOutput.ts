@@ -34,7 +34,7 @@ const programsListingFiles = new Set('fd fdfind tree get-childitem gci'.split(' 
 /** Programs that print settings for a shell, to be run with `eval`. */
 const initialisers = new Set(
   `ssh-agent direnv pyenv rbenv nodenv fnm brew conda mamba starship zoxide mise asdf opam dircolors thefuck
-   register-python-argcomplete npm gh`.split(/\s+/),
+   register-python-argcomplete npm`.split(/\s+/),
 )
 
 /**
@@ -48,9 +48,11 @@ export function knownOutput(
   const [first] = operands
   const known = (text: string | undefined): ShellValue =>
     text === undefined || text.includes(unknownPart) ? unknownValue : { text, isPattern: false }
+  const { output, isForShell } = programOf(name)?.prints ?? {}
+  if (output) return output(args, folders)
   if (programsWithoutOutput.has(name)) return emptyValue
   if (programsPrintingNames.has(name)) return anyName
-  if (programOf(name)?.prints?.isForShell || initialisers.has(name)) return { text: ': *', isPattern: true }
+  if (isForShell || initialisers.has(name)) return { text: ': *', isPattern: true }
   if (name === 'echo')
     return joined(
       args.filter(({ text }) => !/^-[neE]+$/.test(text)),
@@ -66,7 +68,6 @@ export function knownOutput(
   if (name === 'basename') return anyName
   if (/^(?:realpath|readlink|cygpath)$/.test(name)) return known(first && placesOf(first, folders)[0])
   if (name === 'lsof' || name === 'pgrep' || name === 'pidof') return processMark(name, args)
-  if (name === 'git') return printedByGit(args, folders)
   if (name === 'find') return joined(foundBy(args), '\n')
   if (name === 'ls' || name === 'dir') {
     const isBare = !args.some(({ text }) => /^-\w*d/.test(text))
@@ -103,15 +104,6 @@ function processMark(name: string, args: readonly ShellWord[]): ShellValue {
   const [by, text] =
     name === 'lsof' ? ['port', port] : [words.some((text) => /^-\w*f/.test(text)) ? 'line' : 'name', wanted]
   return text ? { text: `%${by}:${encodeURIComponent(text)}`, isPattern: false } : unknownValue
-}
-
-function printedByGit(args: readonly ShellWord[], folders: readonly string[]): ShellValue {
-  const line = args.map(({ text }) => text).join(' ')
-  // The result is this folder or one above it. Only its location within the project matters.
-  if (line === 'rev-parse --show-toplevel') return { text: folders[0] ?? unknownPart, isPattern: false }
-  return /^(?:ls-files|diff .*--name-only|rev-parse|describe|branch|log|config --get)\b/.test(line)
-    ? anyName
-    : unknownValue
 }
 
 /** Returns a pattern for the content of a folder. */

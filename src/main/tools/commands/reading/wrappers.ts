@@ -119,7 +119,6 @@ const folderOptions: Partial<Record<string, string>> = {
   pnpm: '-C --dir',
   yarn: '--cwd',
   bun: '--cwd',
-  git: '-C',
 }
 
 /** Removes an option that sets the working directory, as in `npm --prefix web run dev`. */
@@ -128,7 +127,7 @@ export function takeFolderOption(name: string, args: readonly ShellWord[]) {
   const names = option?.split(' ') ?? []
   const at = args.findIndex(({ text }) => names.includes(text.split('=')[0] ?? ''))
   const given = args[at]
-  if (!given || (name === 'git' && at > 0)) return undefined // the option has another meaning after the subcommand
+  if (!given || (programOf(name)?.runs?.isFolderFirst && at > 0)) return undefined // the option has another meaning after the subcommand
   const value = /^[^=]+=([^]*)$/.exec(given.text)?.[1]
   return value === undefined
     ? { folder: args[at + 1], args: args.toSpliced(at, 2) }

@@ -4,10 +4,8 @@ import { canWrite } from '../../../base/files/fileEntry'
 import { isSubPath, shortPath } from '../../../base/files/paths'
 import { outputOf } from '../../../base/processes/outputOf'
 import { homeFolder } from '../../../base/program/appFolders'
-import { runGit } from '../../../workspace/runGit'
 import type { ConsentRequest, Permissions } from '../../registry/types'
 import { programOf } from '../programs/programs'
-import { readOptions } from '../reading/words/readOptions'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { projectEnvironments, runsElsewhere } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
@@ -39,13 +37,8 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
     'SSH 密钥',
     inHome('.ssh'),
   ],
-  [/^git /, 'reads', 'SSH 密钥', async (call) => ((await usesSsh(call)) ? inHome('.ssh')(call) : [])],
-  [/^git .*(?:push|pull|fetch|clone|ls-remote)/, 'reads', '密码库', whileClosed(gitKeyring)],
-  [/^git (?:-\S+ )*push\b/, 'reads', 'Git 密码', gitPasswords],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
-  [/^(?:gh|secret-tool) /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
-  [/^gh /, 'changes', 'GitHub 登录信息', inHome('.config/gh')],
-  [/^glab /, 'changes', 'GitLab 登录信息', inHome('.config/glab-cli')],
+  [/^secret-tool /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
   [
     /^(?:npm|pnpm|yarn|bun) (?:publish|unpublish|deprecate|dist-tag|login|logout|adduser|whoami|token|owner|access|config (?:set|delete|edit)|set) /,
     'changes',
@@ -130,39 +123,6 @@ function needsOf(call: ShellCommand): { use: 'reads' | 'changes'; what: string; 
 /** Whether access to a folder includes a path. Access to the home folder doesn't include the keys in it. */
 const includes = (folder: string, path: string): boolean =>
   isSubPath(folder, path) && (!secretFolderOf(path) || secretFolderOf(folder) !== undefined)
-
-const sshAddress = /^(?:git\+)?ssh:\/\/|^(?!\w+:\/\/)[\w.@-]{2,}:(?!\\)/
-
-/** Whether a git call uses SSH, according to the URL in its arguments or those of the project's remotes. */
-async function usesSsh({ args, folders }: ShellCommand): Promise<boolean> {
-  const { operands } = readOptions(args, { valued: '-c -C --git-dir --work-tree', endsAtOperand: true })
-  const [command = '', ...words] = operands.map(({ text }) => text)
-  if (!/^(?:push|pull|fetch|clone|ls-remote|submodule|remote|lfs)$/.test(command)) return false
-  if (command === 'remote' && !/^(?:update|show|prune)$/.test(words[0] ?? '')) return false
-  // The branches after the remote can contain a colon, too.
-  const [first = ''] = words.filter((word) => !word.startsWith('-'))
-  const isTransfer = /^(?:push|pull|fetch)$/.test(command)
-  const address = isTransfer ? first : words.find((word) => /[:/]/.test(word) && !word.startsWith('-'))
-  if (address && /[:/]/.test(address)) return sshAddress.test(address)
-  const output = await runGit(['remote', '-v'], { folder: folders[0] }).catch(() => '')
-  const remotes = output.split('\n').map((line) => line.split(/\s+/))
-  const named = remotes.filter(([name]) => isTransfer && first && name === first)
-  return (named.length > 0 ? named : remotes).some(([, url = '']) => sshAddress.test(url))
-}
-
-/** Returns the folder of the keyring if git stores passwords in it. */
-async function gitKeyring(call: ShellCommand): Promise<string[]> {
-  const settings = ['config', '--get-all', 'credential.helper']
-  const helpers = await runGit(settings, { folder: call.folders[0] }).catch(() => '')
-  return /libsecret|secretservice|manager/.test(helpers) ? inHome('.local/share/keyrings')(call) : []
-}
-
-/** Returns the files with the passwords that git uses, unless it signs in with SSH. */
-async function gitPasswords(call: ShellCommand): Promise<string[]> {
-  if (await usesSsh(call)) return []
-  const names = ['.git-credentials', '.config/git/credentials', '.netrc', '.config/gh']
-  return names.map((name) => join(homeFolder(), name)).filter((path) => existsSync(path))
-}
 
 async function npmFolders(): Promise<string[]> {
   const prefix = (await outputOf('npm', ['prefix', '-g'], 10_000)).trim()

@@ -3,6 +3,7 @@ import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules
 import { globMatcher } from '../../../base/text/glob'
 import { effectsOf } from '../effects/effectsOf'
 import { isReadOnlyCall } from '../effects/fileRules'
+import { programs } from '../programs/programs'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { plainWord } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
@@ -29,23 +30,26 @@ const harmless: Rules = {
   'notify-send': /^/,
 }
 
-/** Matches changes to settings of git, but not in an editor, which a project could define. */
-const gitSettings = /^config (?!(?:.* )?(?:-\w*e|--e\w*|edit)(?: |$))/
+const known: Rules = Object.fromEntries(
+  programs.flatMap(({ names, changes }) =>
+    changes?.outside ? names.split(' ').map((name) => [name, changes.outside!]) : [],
+  ),
+)
 
 /**
  * Calls that delete or replace files, for which the sandbox would need access to the whole folder around them. They
  * can't do more than their arguments say.
  */
 const replacing: Rules = {
+  ...known,
   ...each('rm rmdir mv ln mkdir sed', /^/),
   cp: /^-[a-zA-Z]*[aRr]/,
-  git: gitSettings,
   'ssh-keygen': /^(?!.*-[Dw] )/,
   sqlite3: /^(?:-\S+ )*\S+ \S/,
 }
 
 /** Calls that replace a file by one with content from their arguments. Scripts may use them for files that are allowed. */
-const editing: Rules = { git: gitSettings, sed: /^/ }
+const editing: Rules = { ...known, sed: /^/ }
 
 /** Programs that have services of the system do something. */
 const services: Rules = each('systemctl systemd-run gsettings dconf busctl gdbus dbus-send', /^/)

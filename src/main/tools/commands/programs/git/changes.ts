@@ -1,11 +1,12 @@
-import { entryAt } from '../../../base/files/fileEntry'
-import { startsProgram } from '../../../workspace/trust/settingsWithoutPrograms'
-import { type CallOptions, hasOption, optionValues, readOptions } from '../reading/words/readOptions'
-import type { ShellCommand } from '../reading/words/ShellCommand'
-import { placesOf, plainWord, type ShellWord } from '../reading/words/ShellWord'
-import type { Effect, LastingKind } from './Effect'
-import { fileEffects } from './fileEffects'
-import { gitSettingsEffect } from './settingsEffects'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { entryAt } from '../../../../base/files/fileEntry'
+import { homeFolder } from '../../../../base/program/appFolders'
+import { startsProgram } from '../../../../workspace/trust/settingsWithoutPrograms'
+import { type CallOptions, hasOption, optionValues, readOptions } from '../../reading/words/readOptions'
+import type { ShellCommand } from '../../reading/words/ShellCommand'
+import { placesOf, plainWord, type ShellWord } from '../../reading/words/ShellWord'
+import type { Effect, LastingKind } from '../../effects/Effect'
 
 /** Returns the effects of a git call: lost data, pushed data, and files written elsewhere. */
 export function gitEffects(call: ShellCommand): Effect[] {
@@ -39,11 +40,18 @@ function changedSettings(given: CallOptions, { folders }: ShellCommand): Effect[
   const isWriting = others.length > 0 || names.some((name) => /^--(?:unset|add|replace|edit|re)/.test(name))
   const isElsewhere = hasOption(given, '--global --system')
   if (!isWriting || isReading) return []
-  if (isElsewhere) return [gitSettingsEffect(hasOption(given, '--global'))]
+  if (isElsewhere) return [settingsOf(hasOption(given, '--global') ? 'user' : 'system')]
   const [name = '', value = ''] = first === 'set' ? others : [first, ...others]
   if (!startsProgram(name, value)) return []
   const target = plainWord('.git/config')
   return [{ kind: 'write', target, places: placesOf(target, folders) }]
+}
+
+function settingsOf(owner: 'user' | 'system'): Effect {
+  const [usual, other] = ['.gitconfig', '.config/git/config'].map((name) => join(homeFolder(), name))
+  const own = !existsSync(usual!) && existsSync(other!) ? other! : usual!
+  const path = owner === 'user' ? own : '/etc/gitconfig'
+  return { kind: 'write', target: plainWord(path), places: [path] }
 }
 
 function lastingKindOf(command: string, given: CallOptions): LastingKind | undefined {
@@ -119,7 +127,7 @@ function changedFiles(
       return has('-f --force --discard-changes') ? restored([], true) : []
     }
     case 'mv':
-      return fileEffects({ ...call, name: 'mv', args: [...args], redirects: [] })
+      return movedFiles(given.operands, folders)
     case 'worktree':
       return given.operands[0]?.text === 'remove'
         ? given.operands.slice(1).map((word) => deletion(word, folders))
@@ -127,6 +135,16 @@ function changedFiles(
     default:
       return []
   }
+}
+
+function movedFiles(operands: readonly ShellWord[], folders: readonly string[]): Effect[] {
+  const effectOn = (kind: 'change' | 'write') => (target: ShellWord) => ({
+    ...{ kind, target, places: placesOf(target, folders) },
+  })
+  const sources = operands.slice(0, -1).map(effectOn('change'))
+  const movedFrom = sources.flatMap(({ places }) => places)
+  const targets = operands.slice(-1).map(effectOn('write'))
+  return [...sources, ...targets.map((target) => ({ ...target, ...(movedFrom.length > 0 && { movedFrom }) }))]
 }
 
 function deletion(target: ShellWord, folders: readonly string[]): Effect {

@@ -1,28 +1,18 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { runGit } from '../../../workspace/runGit'
-import type { Sending } from '../../registry/types'
-import { hasOption, optionValues, readOptions } from '../reading/words/readOptions'
-import type { ShellCommand } from '../reading/words/ShellCommand'
-import { unknownPart } from '../reading/words/ShellWord'
-
-/** Shown instead of a host that is only known at runtime. */
-export const unknownPlace = '运行时才能确定的地址'
+import { runGit } from '../../../../workspace/runGit'
+import type { Sending } from '../../../registry/types'
+import { hasOption, optionValues, readOptions } from '../../reading/words/readOptions'
+import type { ShellCommand } from '../../reading/words/ShellCommand'
+import { unknownPart } from '../../reading/words/ShellWord'
+import { unknownPlace, type SendingContext } from '../Program'
 
 type Remotes = Map<string, string>
 
-interface Context {
-  /** The previous commands in the line, which can change the remotes. */
-  before: readonly ShellCommand[]
-  /** The files whose content the call can send. */
-  what: string[]
-}
-
-/** Returns the repositories to which a call of git or GitHub's command-line program sends data. */
-export async function pushedTo(call: ShellCommand, { before, what }: Context): Promise<Sending[]> {
-  if (call.name === 'gh') return (await sentByGitHub(call)).map((sending) => ({ ...sending, what }))
-  const push = call.name === 'git' ? pushIn(call) : undefined
+/** Returns the repositories to which a call pushes. */
+export async function pushedTo(call: ShellCommand, { before }: SendingContext): Promise<Sending[]> {
+  const push = pushIn(call)
   if (!push) return []
   const remotes = await remotesOf(call.folders[0])
   for (const [name, address] of before.flatMap(remoteSetBy)) remotes.set(name, address)
@@ -48,7 +38,8 @@ export async function repositoriesIn(folder: string): Promise<string[]> {
   return all.flat()
 }
 
-async function repositoriesOf(folder: string): Promise<string[]> {
+/** Returns the remote repositories of a folder, in the format of `Sending.to`. */
+export async function repositoriesOf(folder: string): Promise<string[]> {
   return [...(await remotesOf(folder)).values()].flatMap(repositoryAt)
 }
 
@@ -109,18 +100,4 @@ function repositoryAt(address: string): string[] {
     []
   if (!host || /^file:/i.test(address) || /^(?:localhost|127\.[\d.]+)$/.test(host)) return []
   return [`${host}/${path.replace(/^\/+|\/+$/g, '').replace(/\.git$/, '')}`.toLowerCase()]
-}
-
-const writes =
-  /^(?:pr|issue|release|gist|repo|secret|variable|workflow|discussion) (?:create|comment|edit|upload|review|merge|close|reopen|set|run|fork|sync|rename)\b/
-
-async function sentByGitHub({ args, folders }: ShellCommand): Promise<Sending[]> {
-  const line = args.map(({ text }) => text).join(' ')
-  const isRequest = /^api\b/.test(line) && /\s(?:-X|--method|-[fF]|--(?:raw-)?field|--input)\b/.test(line)
-  if (!isRequest && !writes.test(line)) return []
-  const [named] = optionValues(readOptions(args, { valued: '-R --repo' }), '-R --repo')
-  if (named) return [{ to: `github.com/${named.text.toLowerCase()}` }]
-  const isNew = isRequest || /^(?:gist|repo)/.test(line)
-  const known = isNew || !folders[0] ? [] : await repositoriesOf(folders[0])
-  return known.length > 0 ? known.map((to) => ({ to })) : [{ to: 'github.com', isAlwaysAsked: true }]
 }
