@@ -56,7 +56,8 @@ export async function approvePlan(
     remarks.push({ said, context: reply.answer ? `${context}\n你的回答：${reply.answer}` : context })
     if (reply.answer) stream.emitStream(reply.answer, `plan-answer-${remarks.length}`)
     if (reply.requirements !== requirements) {
-      plan = { ...plan, requirements: reply.requirements }
+      // The model's first summary may mention what the user has dropped now.
+      plan = { understanding: '按你改过的计划来做', requirements: reply.requirements }
       promptId = randomUUID()
     }
     if (reply.mayBegin || plan.requirements.length === 0) return { ...plan, remarks }
