@@ -36,10 +36,11 @@ export function DeleteButton(props: DeleteButtonProps) {
         aria-label={title}
         onBeforeToggle={({ newState, currentTarget }) => {
           placePopover(currentTarget, trigger.current!)
-          setAsking(newState === 'open')
+          if (newState === 'open') setAsking(true)
         }}
         onToggle={({ newState, currentTarget }) => {
           if (newState === 'open') currentTarget.querySelector('button')?.focus()
+          else setAsking(false) // only now, so that the browser returns the focus to the trigger
         }}
       >
         {isAsking && (
