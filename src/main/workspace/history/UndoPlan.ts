@@ -232,7 +232,7 @@ function isNewFolder({ before, after }: Change): boolean {
 }
 
 /** Returns a text that changes with the file; empty if there is no file. */
-function stateOf(found: Stats | undefined): string {
+export function stateOf(found: Stats | undefined): string {
   return found && !found.isDirectory() ? `${found.ino} ${found.size} ${found.mtimeMs}` : ''
 }
 

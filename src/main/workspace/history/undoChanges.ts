@@ -24,7 +24,7 @@ import type { Change, ChangeLog, Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
 import { copyAsOwner, openFolders } from './ownerAccess'
 import { withoutEarlier } from './withoutEarlier'
-import { asidePath, type LeftChange, type Planned, UndoPlan, type Written } from './UndoPlan'
+import { asidePath, type LeftChange, type Planned, stateOf, UndoPlan, type Written } from './UndoPlan'
 
 export interface UndoOutcome {
   /** The changes that were reverted. */
@@ -144,8 +144,12 @@ class Undo {
   private readonly top: string
   private keptFolder: string | undefined
   private readonly keptFiles: string[] = []
+  /** The copies that were made in advance, with the state of each file at that time. */
+  private readonly copied = new Map<string, { place: string; state: string }>()
   /** The ids of the changes that are undone. */
   private readonly gone = new Set<string>()
+  /** Folders that existed before all undone changes, so they must stay. */
+  private readonly restoredFolders = new Set<string>()
   /** Files that couldn't be moved back, so nothing may overwrite them. */
   private readonly stuck = new Set<string>()
 
@@ -163,6 +167,7 @@ class Undo {
         content && 'at' in content ? [content.at] : (content?.from ?? []),
       ),
     )
+    await this.copyReplaced()
     await this.restoreBeforeMoves()
     await inParallel([...this.open], atOnce, ([path, content]) =>
       this.attempt(path, async () => {
@@ -205,7 +210,10 @@ class Undo {
     const isNewFolder = ({ time, before, after }: Change) => time > 0 && !before && after?.isFolder === true
     const used = all.some(isNewFolder) ? this.log.foldersInUse(this.gone) : new Set<string>()
     // A new folder is removed with the last change inside it, which may be undone later.
-    const isLeft = (change: Change) => isNewFolder(change) && (used.has(change.path) || isFolder(change.path))
+    const isLeft = (change: Change) =>
+      isNewFolder(change) &&
+      !this.restoredFolders.has(change.path) &&
+      (used.has(change.path) || isFolder(change.path))
     await this.log.replace(all.filter(isLeft).map((change) => ({ ...change, isUndone: true })))
     await this.log.drop(all.filter((change) => !isLeft(change)))
     return { undone, sides, kept: this.keptFiles.length === 1 ? this.keptFiles[0] : this.keptFolder }
@@ -269,6 +277,17 @@ class Undo {
       if (change.movedFrom === path) this.leave(change.path, error, content)
   }
 
+  /** Copies the files that will be replaced, because flushing them together is much faster than one by one. */
+  private async copyReplaced(): Promise<void> {
+    await inParallel([...this.open], atOnce, async ([path, content]) => {
+      const found = content && !('at' in content) && (await lstat(path).catch(ignoreMissing))
+      if (!found || !found.isFile()) return
+      const place = await this.copyAside(path, found).catch(() => undefined) // `keep` tries again
+      if (place) this.copied.set(path, { place, state: stateOf(found) })
+    })
+    await flushFiles([...this.copied.values()].map(({ place }) => place))
+  }
+
   /**
    * Keeps a copy of a file that is about to be replaced or removed. Called right before that, since others may still
    * write.
@@ -277,19 +296,30 @@ class Undo {
     const found = await lstat(path).catch(ignoreMissing)
     if (!found || found.isDirectory()) return
     this.plan.requireUnchanged(path, found)
-    this.keptFolder ??= join(this.log.replacedFolder(), this.log.newId())
-    // On Windows, the relative path to another disk begins with its letter and a colon.
-    const place = join(this.keptFolder, relative(this.top, path).replace(/^(\w):\\/, '$1\\'))
-    await mkdir(dirname(place), { recursive: true, mode: 0o700 })
+    const copied = this.copied.get(path)
+    if (copied?.state === stateOf(found)) return void this.keptFiles.push(copied.place)
+    const place = await this.placeAside(path)
     // A hard link is safe only if nobody writes to the file any more.
     const isShared =
       (isRemoved || found.isSymbolicLink()) && (await link(path, place).then(returnTrue, returnFalse))
     if (found.isSymbolicLink() && !isShared) await symlink(await readlink(path), place)
-    else if (!isShared) {
-      await copyAsOwner(path, place, found.mode)
-      await flushFiles([place])
-    }
+    else if (!isShared) await flushFiles([await this.copyAside(path, found)])
     this.keptFiles.push(place)
+  }
+
+  private async copyAside(path: string, { mode }: Stats): Promise<string> {
+    const place = await this.placeAside(path)
+    await copyAsOwner(path, place, mode)
+    return place
+  }
+
+  /** Returns where a file is kept. */
+  private async placeAside(path: string): Promise<string> {
+    this.keptFolder ??= join(this.log.replacedFolder(), this.log.newId())
+    // On Windows, the relative path to another disk begins with its letter and a colon.
+    const place = join(this.keptFolder, relative(this.top, path).replace(/^(\w):\\/, '$1\\'))
+    await mkdir(dirname(place), { recursive: true, mode: 0o700 })
+    return place
   }
 
   /**
@@ -442,21 +472,18 @@ class Undo {
       if (isWhole) settled.push(...changes)
     }
     const tasks = new Set(undone.map(({ taskId }) => taskId))
-    const made = ({ id, taskId, before, after, isUndone }: Change) =>
-      !before && after?.isFolder && (isUndone || tasks.has(taskId)) && !this.gone.has(id)
-    // Folders that existed before all undone changes.
+    const isMade = ({ id, taskId, before, after, isUndone }: Change) =>
+      !before && after?.isFolder && (isUndone || tasks.has(taskId) || this.gone.has(id))
     const isMadeBefore = ({ path, time }: Change) =>
-      this.log.of(path).some((change) => made(change) && change.time < time)
-    const restored = new Set(
-      [...undone, ...settled].flatMap((change) =>
-        change.before?.isFolder && !isMadeBefore(change) ? change.path : [],
-      ),
-    )
-    const parents = new Set(undone.map(({ path }) => dirname(path)))
+      this.log.of(path).some((change) => isMade(change) && change.time < time)
+    const restored = this.restoredFolders
+    for (const change of [...undone, ...settled])
+      if (change.before?.isFolder && !isMadeBefore(change)) restored.add(change.path)
+    const parents = new Set([...undone, ...settled].map(({ path }) => dirname(path)))
     for (const start of [...parents].toSorted((a, b) => b.length - a.length))
       for (let path = start; path !== dirname(path) && !restored.has(path); path = dirname(path)) {
         // Several tasks may have created the folder, one after another.
-        const folders = this.log.of(path).filter(made)
+        const folders = this.log.of(path).filter((change) => isMade(change) && !this.gone.has(change.id))
         if (folders.length === 0 && existsSync(path)) break
         if (folders.length === 0) continue
         await rmdir(path).catch(returnFalse) // it stays if others have files in it
