@@ -28,17 +28,6 @@ const rules: Partial<Record<LastingKind, string>> = {
     twine upload
     gem push|yank
     poetry|uv|flit|hatch publish`,
-  disk: `
-    mkfs|mkfs.*|mke2fs|mkswap|blkdiscard|cfdisk|diskpart|format|format-volume|clear-disk|initialize-disk
-    wipefs -a|-o|--all|--offset
-    fdisk|sfdisk|gdisk|sgdisk !-l !--list !-d !--dump !-p
-    parted !print !-l
-    cryptsetup luksformat|erase|lukserase
-    lvremove|vgremove|pvremove|remove-partition
-    zfs|zpool destroy|rollback
-    diskutil erase*|partition*|zero*|secure*|reformat
-    hdparm --security-erase*
-    cipher /w*`,
   system: `
     shutdown|reboot|poweroff|halt|stop-computer|restart-computer
     init|telinit 0|1|6
@@ -57,10 +46,6 @@ const rules: Partial<Record<LastingKind, string>> = {
     batch !-V
     launchctl remove|unload|bootout|disable
     defaults delete|write|import
-    apt|apt-get|aptitude|yum|dnf|zypper|snap|flatpak|brew|port|apk|choco|winget|scoop remove|purge|autoremove|uninstall|erase|del
-    pacman -R
-    dpkg -r|-P|--remove|--purge
-    rpm -e|--erase
     npm|pnpm|yarn -g|--global|global uninstall|remove|rm|un|r
     npm|pnpm|yarn uninstall|remove|rm|un -g|--global
     pip|pip3|pipx uninstall
@@ -100,7 +85,7 @@ for (const [kind, line] of linesOf(rules)) {
 }
 for (const { names, changes } of programs)
   for (const [kind, line] of linesOf(changes?.lasting ?? {}))
-    for (const program of names.split(' ')) add(program, ruleOf(kind, line.split(' ')))
+    for (const program of names.split(/\s+/)) add(program, ruleOf(kind, line.split(' ').filter(Boolean)))
 
 function linesOf(all: Partial<Record<LastingKind, string>>): [LastingKind, string][] {
   return Object.entries(all).flatMap(([kind, lines]) =>

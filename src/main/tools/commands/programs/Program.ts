@@ -24,7 +24,7 @@ export interface Program {
   /** To whom calls send data. */
   sends?: Sends
   /** What calls need outside of the task's folders. The user is asked before such a call runs. */
-  needs?: Need[]
+  needs?: readonly Need[]
   /** The folders with what it has downloaded. */
   caches?: Cache[]
   /** What it prints. */

@@ -1,5 +1,6 @@
 /* The records of all known programs. A new one gets a line here. */
 export { clouds } from './clouds'
+export { disks } from './disks'
 export { act, docker } from './docker'
 export { git } from './git/git'
 export { gh, glab } from './git/github'
@@ -8,3 +9,4 @@ export { just } from './just'
 export { kubernetes } from './kubernetes'
 export { mail } from './mail'
 export { make } from './make'
+export { systemPackages } from './systemPackages'

@@ -6,6 +6,7 @@ import { outputOf } from '../../../base/processes/outputOf'
 import { homeFolder } from '../../../base/program/appFolders'
 import type { ConsentRequest, Permissions } from '../../registry/types'
 import { programOf } from '../programs/programs'
+import { systemFolders } from '../programs/systemPackages'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { projectEnvironments, runsElsewhere } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
@@ -71,10 +72,6 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   ],
   [/^cargo (?:un)?install /, 'changes', '全局程序', inHome('.cargo')],
   [/^go install /, 'changes', '全局程序', inHome('go')],
-  [
-    /^(?:apt|apt-get|aptitude|dpkg|dnf|yum|zypper|apk|pacman) (?!.*\b(?:list|search|show|info|policy)\b|-[lLsQ])/,
-    ...(['changes', '系统软件', systemFolders] as const),
-  ],
   [/^(?:service|pg_ctlcluster) (?!.*\bstatus\b)/, 'changes', '系统服务', systemFolders],
 ]
 
@@ -141,9 +138,4 @@ async function pythonFolders({ wrappers }: ShellCommand): Promise<string[]> {
   if (wrappers.some((wrapper) => projectEnvironments.has(wrapper))) return []
   const printed = await outputOf('python3', ['-c', pythonQuestion], 10_000)
   return printed.split('\n').filter(Boolean)
-}
-
-/** Returns the system folders, which only root can change. */
-function systemFolders(): string[] {
-  return process.getuid?.() === 0 ? ['/usr', '/etc', '/var', '/opt', '/run'] : []
 }
