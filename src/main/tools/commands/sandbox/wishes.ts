@@ -14,5 +14,5 @@ export const isHost = (wish: string): boolean => wish !== screen && !wish.starts
 /** Returns what a command wants to do, and what it couldn't do without consent. */
 export function wishTexts(wish: string): [wish: string, failure: string] {
   if (wish === screen) return ['打开窗口（这样也能看到和操作你的其他窗口）', '打开窗口']
-  return isHost(wish) ? [`连接 ${wish}`, `连上 ${wish}`] : [wish, '保留这个改动']
+  return isHost(wish) ? [`连接 ${wish}`, `连上 ${wish}`] : [wish, `${wish}（这个改动已经放回）`]
 }

@@ -47,15 +47,13 @@ function blockedText(path: string, { closed }: Confinement): string {
 }
 
 function refusalText(wishes: ReadonlyMap<string, ConnectionDecision>): string {
-  const textsOf = (wanted: ConnectionDecision) =>
-    [...wishes].flatMap(([wish, decision]) => (decision === wanted ? [wishTexts(wish)] : []))
-  return [
-    ...textsOf('refused').map(([wish, failure]) => `🔒 用户没有允许命令${wish}，所以没有${failure}。`),
-    ...textsOf('unanswered').map(
-      ([wish, failure]) =>
-        `🔒 命令没有${failure}：已在对话里问用户是否允许命令${wish}，还没有回答。用户允许之后，再次执行就可以；请在回答里告诉用户。`,
-    ),
-  ].join('\n')
+  const asked = '已在对话里问用户，还没有回答。用户允许之后，再次执行这条命令就可以；请在回答里告诉用户。'
+  return [...wishes]
+    .map(([wish, decision]) => {
+      const [, failure] = wishTexts(wish)
+      return `🔒 命令没有${failure}：${decision === 'refused' ? '用户没有允许。' : asked}`
+    })
+    .join('\n')
 }
 
 function besideText(path: string): string {

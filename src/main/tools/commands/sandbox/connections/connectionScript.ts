@@ -89,6 +89,9 @@ sub watch {
 sub openGate {
   socket my $app, Socket::AF_UNIX(), Socket::SOCK_STREAM(), 0;
   connect $app, Socket::sockaddr_un($gate);
+  # A command could have put a socket of its own in that place. Then nobody answers.
+  my ($listener) = unpack 'i', getsockopt $app, Socket::SOL_SOCKET(), Socket::SO_PEERCRED();
+  $gate =~ m{/$listener\.sock$} or close $app;
   syswrite $app, join(' ', $key, @_) . "\n";
   $app;
 }

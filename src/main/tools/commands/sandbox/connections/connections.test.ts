@@ -4,6 +4,7 @@ import { type AddressInfo, connect, createServer as createSocketServer } from 'n
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { privateTempFolder } from '../../../../base/files/privateTempFolder'
 import type { ConnectionDecision, MayConnect } from '../../../registry/types'
 import { DevServers } from '../../devServers/DevServers'
 import { ShellExecutionTool } from '../../ShellExecutionTool'
@@ -58,8 +59,20 @@ it('makes only the allowed connections, and tells the model about the others', a
   expect(result).toMatchObject({
     asked: [testHost, 'c2vjcmv0.evil.example'],
     stdout: 'received\nfailed\n',
-    stderr: expect.stringContaining('用户没有允许命令连接 c2vjcmv0.evil.example'),
+    stderr: expect.stringContaining('命令没有连上 c2vjcmv0.evil.example：用户没有允许'),
   })
+})
+
+it('a command can’t take the place of the program that decides', async () => {
+  const gate = join(privateTempFolder('connections'), `${process.pid}.sock`)
+  const code = `import { renameSync } from 'node:fs'
+    import { createServer } from 'node:net'
+    renameSync('${gate}', '${gate}.old')
+    const fake = createServer((socket) => socket.on('error', () => {}).end('127.0.0.1 ${port}\\n'))
+    await new Promise((done) => fake.listen('${gate}', done))
+    ${get('203.0.113.1')}
+    fake.close(() => renameSync('${gate}.old', '${gate}'))`
+  expect(await run(node(code), 'allowed')).toMatchObject({ asked: [], stdout: 'failed\n' })
 })
 
 it('doesn’t ask about this machine, or hold back messages within it', async () => {
