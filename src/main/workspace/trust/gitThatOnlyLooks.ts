@@ -1,7 +1,7 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { findProgram } from '../../base/processes/findProgram'
+import { userDataFolder } from '../../base/program/appFolders'
 import { settingsForLooks } from '../runGit'
 import { mayRunProgramsOf } from './trust'
 
@@ -37,6 +37,9 @@ done < <("$REAL" "${'$'}{own[@]}" config --show-scope --name-only --get-regexp '
 exec "$REAL" "${'$'}{own[@]}" "${'$'}{settings[@]}" "${'$'}{!at}" "${'$'}{options[@]}" "${'$'}{rest[@]}"
 `
 
+/** The folder of that program. Commands can read it but not change it. */
+export const carefulGitFolder = () => join(userDataFolder(), 'careful-git')
+
 /**
  * Returns the environment variables with which commands in an untrusted folder find that program. Windows can't start such a
  * script in place of a program, so git gets settings there; only `isLook` says that the command changes nothing.
@@ -46,7 +49,8 @@ export async function environmentForLooks(folder: string, isLook: boolean): Prom
   if (!git || (await mayRunProgramsOf(folder))) return {}
   if (process.platform === 'win32')
     return settingsInEnvironment(isLook ? await settingsForLooks(folder) : ['core.fsmonitor=false'])
-  const place = privateTempFolder('careful-git')
+  const place = carefulGitFolder()
+  mkdirSync(place, { recursive: true })
   const quoted = `'${git.replaceAll("'", "'\\''")}'`
   writeFileSync(join(place, 'git'), script.replace('\n', `\nREAL=${quoted}\n`), { mode: 0o755 })
   return { PATH: `${place}${delimiter}${process.env.PATH ?? ''}` }

@@ -10,6 +10,7 @@ import { onlyReads } from '../effects/callEffects'
 import { effectsOf } from '../effects/effectsOf'
 import { createsFolder } from '../effects/fileEffects'
 import { processEffects } from '../effects/processEffects'
+import { carefulGitFolder } from '../../../workspace/trust/gitThatOnlyLooks'
 import type { Judgement } from '../guards/judgeCommand'
 import { readCommands } from '../reading/readCommands'
 import { scriptReader } from '../reading/scriptFiles'
@@ -94,7 +95,9 @@ export async function confinementOf(
   const npm = await npmSettingsFor(text, [...changes, ...reads])
   return {
     connections: held && { ...held.guard, sockets, mayEndOthers },
-    viewOf: canHaveOwn(caches, { changed, usesSsh }) ? await viewWithOwnCaches(outermost(caches)) : undefined,
+    viewOf: canHaveOwn(caches, { changed, usesSsh })
+      ? await viewWithOwnCaches(outermost(caches), held !== undefined)
+      : undefined,
     refusedHosts: held?.refused,
     settings: {
       ...environmentSettings(text, folder),
@@ -125,7 +128,7 @@ export async function confinementOf(
     closed: [...closedFolders(), ...withoutTemporary(personal.closed)],
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [
-      ...[...sharedFolders(), outsideFolder(), ...personal.readable, ...npm.readable],
+      ...[...sharedFolders(), outsideFolder(), carefulGitFolder(), ...personal.readable, ...npm.readable],
       ...[...changes, ...reads].filter(secretFolderOf),
     ],
   }

@@ -1,10 +1,11 @@
 import { once } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { startProgram } from '../../../base/processes/childProcess'
 import { userDataFolder } from '../../../base/program/appFolders'
+import { readTextOf } from '../projectFiles'
 import { perl } from './landlock'
 
 /*
@@ -17,6 +18,8 @@ import { perl } from './landlock'
 const calls = { x64: [272, 165], arm64: [97, 40] }[process.arch as string]
 const [unshare, mount] = calls ?? []
 
+const namesFile = '/etc/resolv.conf'
+
 /** Answers each request for a layer with 1 if it could be made. */
 const keeperScript = `
 my ($user, $group) = ($> + 0, $) + 0);
@@ -26,6 +29,7 @@ for ($user ? (['setgroups', 'deny'], ['uid_map', "$user $user 1"], ['gid_map', "
   syswrite $file, $$_[1] or exit 1;
 }
 syscall ${mount}, my $none = 'none', my $root = '/', 0, 0x84000, 0; # the layers are seen nowhere else
+syscall ${mount}, my $names = shift, my $usual = '${namesFile}', $none, 0x1000, 0 if @ARGV;
 $| = 1;
 while (my $request = <STDIN>) {
   chomp $request;
@@ -42,22 +46,39 @@ interface Keeper {
   cover(folder: string): Promise<boolean>
 }
 
+/**
+ * Returns a file that names this machine as the name server. Some programs, such as Node, accept answers only from the server
+ * that they have asked, and in commands this program answers for all of them.
+ */
+function ownNamesFile(): string {
+  const file = join(userDataFolder(), 'command-caches', 'resolv.conf')
+  mkdirSync(dirname(file), { recursive: true })
+  const others = readTextOf(namesFile).replace(/^\s*nameserver\b.*$/gm, '')
+  writeFileSync(file, `nameserver 127.0.0.1\n${others}`)
+  return file
+}
+
 let keeper: Promise<Keeper | undefined> | undefined
 
 /**
  * Returns the id of the process in whose view of the file system each of the folders has its layer. Returns undefined if the
- * system doesn't allow that; then commands share the user's caches.
+ * system doesn't allow that; then commands share the user's caches. `answersNames` says whether this program looks up names for
+ * commands.
  */
-export async function viewWithOwnCaches(folders: readonly string[]): Promise<number | undefined> {
+export async function viewWithOwnCaches(
+  folders: readonly string[],
+  answersNames = false,
+): Promise<number | undefined> {
   if (!calls) return undefined
-  const { cover, pid } = (await (keeper ??= startKeeper().catch(() => undefined))) ?? {}
+  const { cover, pid } = (await (keeper ??= startKeeper(answersNames).catch(() => undefined))) ?? {}
   if (!cover) return undefined
   const areCovered = await Promise.all(folders.map(cover))
   return areCovered.every(Boolean) ? pid : undefined
 }
 
-async function startKeeper(): Promise<Keeper | undefined> {
-  const child = startProgram(perl, ['-e', keeperScript], { stdio: ['pipe', 'pipe', 'ignore'] })
+async function startKeeper(answersNames: boolean): Promise<Keeper | undefined> {
+  const args = ['-e', keeperScript, ...(answersNames ? [ownNamesFile()] : [])]
+  const child = startProgram(perl, args, { stdio: ['pipe', 'pipe', 'ignore'] })
   const ended = once(child, 'exit').then(() => (keeper = undefined))
   child.stdin!.on('error', () => {})
   for (const part of [child, child.stdin as Socket, child.stdout as Socket]) part.unref()

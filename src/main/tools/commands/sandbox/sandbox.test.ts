@@ -334,7 +334,7 @@ it('lets commands end only what commands have started, unless the user has agree
 
 it('gives commands caches of their own above those of the user', async (context) => {
   mkdirSync(inHome('.cache'), { recursive: true })
-  const view = await viewWithOwnCaches([inHome('.cache')])
+  const view = await viewWithOwnCaches([inHome('.cache')], true)
   context.skip(view === undefined, 'this system allows no such layers')
   writeFileSync(inHome('.cache/downloaded'), 'original')
   expect(
@@ -343,6 +343,9 @@ it('gives commands caches of their own above those of the user', async (context)
   expect(await run('cat ~/.cache/new')).toMatchObject({ stdout: 'planted\n' })
   expect(readFileSync(inHome('.cache/downloaded'), 'utf8')).toBe('original')
   expect(existsSync(inHome('.cache/new'))).toBe(false)
+  // Node believes only the name server that it has asked.
+  const look = `node -e 'require("dns").resolve4("a.example", (error, found) => console.log(error ?? found.length))'`
+  if (await canHoldConnections()) expect(await run(look)).toMatchObject({ stdout: '1\n' })
 })
 
 it('runs programs outside that need the user’s other processes, also if a script calls them', async () => {
