@@ -87,7 +87,8 @@ function openLog(command: string): WriteStream | undefined {
   try {
     const name = command.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 40)
     const file = join(privateTempFolder('dev-server'), `${name}-${Date.now()}.log`)
-    return createWriteStream(file, { flags: 'a' }).on('error', () => {}) // the log file isn't essential
+    // Commands can write to this folder, so a link could already be there.
+    return createWriteStream(file, { flags: 'ax' }).on('error', () => {}) // the log file isn't essential
   } catch {
     return undefined
   }

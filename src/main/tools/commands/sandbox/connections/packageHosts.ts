@@ -2,9 +2,8 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { deployment } from '../../../../../shared/deployment'
 import { isRecord } from '../../../../../shared/record'
-import { privateTempFolder } from '../../../../base/files/privateTempFolder'
 import { runProgram } from '../../../../base/processes/childProcess'
-import { homeFolder, settingsFolder } from '../../../../base/program/appFolders'
+import { homeFolder, settingsFolder, userDataFolder } from '../../../../base/program/appFolders'
 import { readTextOf } from '../../projectFiles'
 
 /** Whether a host only receives reports about the use of programs, or offers updates for a browser under test. */
@@ -58,6 +57,9 @@ for folder in [sysconfig.get_config_var('WHEEL_PKG_DIR'), sysconfig.get_path('st
 from pip._internal.models.index import PyPI
 print(PyPI.simple_url, 'https://' + PyPI.file_storage_domain)`
 
+/** These folders can name programs to start. So they lie where commands can't write. */
+const emptyHome = (manager: string) => join(userDataFolder(), 'package-managers', manager)
+
 /** Asks outside of any project, because a project's own settings don't count. */
 async function outputOf(program: string, args: string[], env: Record<string, string> = {}): Promise<string> {
   const options = { cwd: homeFolder(), timeoutMs: 20_000, env: { COREPACK_ENABLE_NETWORK: '0', ...env } }
@@ -87,7 +89,7 @@ async function askGem(): Promise<string[]> {
 /** Without packages and network, Cargo names the file that it can't get, which says where packages are. */
 async function askCargo(): Promise<string[]> {
   const env = {
-    CARGO_HOME: privateTempFolder('cargo'),
+    CARGO_HOME: emptyHome('cargo'),
     CARGO_HTTP_PROXY: '127.0.0.1:9',
     CARGO_NET_RETRY: '0',
   }
@@ -99,7 +101,7 @@ async function askCargo(): Promise<string[]> {
 
 /** Without packages and network, Maven names the repositories that it would use. */
 function askMaven(): Promise<string[]> {
-  return hostsFrom('mvn', ['--offline', `-Dmaven.repo.local=${privateTempFolder('maven')}`, 'help:help'])
+  return hostsFrom('mvn', ['--offline', `-Dmaven.repo.local=${emptyHome('maven')}`, 'help:help'])
 }
 
 async function readJson(address: string | URL): Promise<Record<string, unknown>> {
