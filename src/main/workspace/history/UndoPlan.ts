@@ -273,6 +273,8 @@ function revertText(
   mayReplace: boolean,
 ): Buffer | undefined {
   if (!content || !before || !after) return undefined
+  // Decoding a large binary file would block the program for seconds.
+  if (textOf(content.subarray(0, 8000)).includes('\0')) return undefined
   const { text, format } = decodeText(content)
   if (!format || text.includes('\0')) return undefined
   const merged = mergeTexts(textOf(after), text, textOf(before), mayReplace)

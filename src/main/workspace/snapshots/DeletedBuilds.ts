@@ -32,14 +32,15 @@ export class DeletedBuilds {
     private readonly ownData: string,
   ) {}
 
-  /** Keeps the build results at and below these paths. Those that can't be kept are missing in the result. */
-  keep(folders: readonly string[], deleted: readonly string[]): KeptBuild[] {
+  /** Keeps the build results at and below these paths. Also returns messages for the user about those that can't be kept. */
+  keep(folders: readonly string[], deleted: readonly string[]): { builds: KeptBuild[]; problems: string[] } {
     const entries = deleted.map(entryPathOf)
     const found = folders.flatMap((folder) => {
       const inside = entries.filter((path) => path !== folder && isNamedInside(folder, path))
       return buildsAt({ folder, paths: inside, ownData: this.ownData })
     })
-    return [...new Set(found)].flatMap((path) => {
+    const problems: string[] = []
+    const builds = [...new Set(found)].flatMap((path) => {
       const place = join(this.store, 'replaced', randomBytes(8).toString('hex'), basename(path))
       try {
         mkdirSync(dirname(place), { recursive: true, mode: 0o700 })
@@ -48,10 +49,12 @@ export class DeletedBuilds {
         if (left.files < maxFiles) return { path, copy: relative(copiesIn(this.store), place) }
       } catch {
         // There are too many files, or the disk is full.
+        problems.push(`“${basename(path)}”的内容太多或磁盘空间不足，没有留下副本，删除后不能撤销`)
       }
       rmSync(dirname(place), { recursive: true, force: true })
       return []
     })
+    return { builds, problems }
   }
 
   /** Returns what has really been deleted. All else is no longer kept. */

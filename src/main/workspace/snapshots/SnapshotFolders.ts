@@ -63,12 +63,12 @@ export class SnapshotFolders {
       const folder = dirname(path)
       return { folder, snapshot: this.of(folder).takeOnly([bytesOf(basename(path))]) }
     })
-    const builds = deleted.length > 0 ? this.builds.keep(outermost(folders.map(realPathOf)), deleted) : []
+    const { builds, problems } = this.builds.keep(outermost(folders.map(realPathOf)), deleted)
     return {
       ...(builds.length > 0 && { builds }),
       folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories, ...files],
       isWhole: taken.every(({ isWhole }) => isWhole),
-      problems: taken.flatMap(({ problems }) => problems),
+      problems: [...taken.flatMap(({ problems }) => problems), ...problems],
     }
   }
 
