@@ -139,6 +139,7 @@ async function playTask(page: Page): Promise<void> {
   }
   for (const { role, content } of models.asked.at(-1)!.body.messages)
     if (role === 'tool') console.log(JSON.stringify(content))
+  console.log(await page.$eval('.chat', (chat) => (chat as HTMLElement).innerText))
 }
 
 /** Undoes the change of each file. */
