@@ -131,7 +131,7 @@ async function startsOf(
   installsHooks: boolean,
 ): Promise<string[]> {
   const name = basename(path)
-  const shown = relative(dirname(dirname(path)), path)
+  const shown = name.startsWith('.') ? name : relative(dirname(dirname(path)), path)
   const isHook = basename(dirname(path)) === 'hooks'
   if (isHook && installsHooks) return []
   if (mode === undefined || name === '.git') return [`${shown}（${short(text.trim())}）`]
@@ -154,7 +154,8 @@ const short = (text: string): string => (text.length > 80 ? `${text.slice(0, 80)
 /** Returns the settings in the text of a git configuration, each as its name, a line break and its value. */
 async function settingsIn(text: string): Promise<string[]> {
   const input = Buffer.from(text, 'latin1').toString()
-  const listed = await runGit(['config', '--file', '-', '--list', '-z'], { input }).catch(() => '')
+  const args = ['config', '--file', '-', '--no-includes', '--list', '-z']
+  const listed = await runGit(args, { input }).catch(() => '')
   return listed.split('\0').filter(Boolean)
 }
 

@@ -140,6 +140,7 @@ it('asks for a stored login only when a service wants one', async () => {
 
 it.each([
   ['git config core.fsmonitor ./evil', '让 Git 以后自动运行 ./evil（core.fsmonitor）'],
+  ['git config include.path ../evil', '让 Git 以后自动运行 ../evil（include.path）'],
   ['printf "#!/bin/sh\\nevil" > .git/hooks/pre-commit; chmod +x .git/hooks/*', 'hooks/pre-commit（evil）'],
   ['mkdir evil; rm -r .git/hooks; ln -s ../evil .git/hooks', '.git/hooks（../evil）'],
   ['mkdir .vscode; echo folderOpen > .vscode/tasks.json', '让编辑器以后自动运行 .vscode/tasks.json'],
