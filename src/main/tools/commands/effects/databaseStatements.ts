@@ -1,3 +1,4 @@
+import { programOf } from '../programs/programs'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 
 export interface DangerousStatement {
@@ -7,10 +8,6 @@ export interface DangerousStatement {
 
 /** Databases that are stored in a file, which can have a backup. */
 export const fileDatabases = new Set(['sqlite3', 'duckdb'])
-const clients = new Set([
-  ...fileDatabases,
-  ...'mysql mariadb psql sqlcmd mssql mongosh redis-cli pg_restore cqlsh clickhouse-client'.split(' '),
-])
 const name = '[\\w.`"[\\]]+'
 const drops = /\b(?:DROP\s+(?:TABLE|DATABASE|SCHEMA|INDEX|VIEW|TRIGGER)|TRUNCATE\s+(?:TABLE|DATABASE))\b/i
 const deletesRows = new RegExp(`\\bDELETE\\s+FROM\\s+${name}`, 'i')
@@ -19,7 +16,7 @@ const empties = new RegExp(`^\\s*TRUNCATE\\s+${name}`, 'i')
 
 /** Returns the statement with which a database client would delete data. */
 export function findDangerousStatement(call: ShellCommand): DangerousStatement | undefined {
-  if (!clients.has(call.name)) return undefined
+  if (!fileDatabases.has(call.name) && !programOf(call.name)?.runs?.statements) return undefined
   // A statement can directly follow its option: -e'DROP TABLE t'.
   const texts = [...call.args.map(({ text }) => text.replace(/^-\w/, '')), call.input ?? '']
   for (const statement of texts.flatMap((text) => text.split(';'))) {

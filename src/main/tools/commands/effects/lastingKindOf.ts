@@ -8,19 +8,11 @@ import type { LastingKind } from './Effect'
  */
 const rules: Partial<Record<LastingKind, string>> = {
   database: `
-    dropdb|dropuser
-    mysqladmin drop
-    redis-cli flushall|flushdb|del|unlink|shutdown
-    mongo|mongosh *dropdatabase*|*.drop(*|*deletemany(*|*remove(*
-    pg_restore --clean|-c
-    prisma reset|--force-reset|--accept-data-loss
     * *db:drop*|*db:reset*|*db:purge*|db:wipe|*database:drop|schema:drop|ecto.drop|ecto.reset
     * migrate:fresh|migrate:reset|db:migrate:undo:all
     * db|database drop|reset
     python|python3 *manage.py flush|reset_db
-    manage.py flush|reset_db
-    alembic downgrade base
-    influx delete`,
+    manage.py flush|reset_db`,
   remote: `
     ssh-copy-id
     npm|pnpm|yarn|bun|cargo publish|unpublish|deprecate|yank

@@ -40,6 +40,8 @@ interface Runs {
   isFolderFirst?: boolean
   /** The options whose value is executed as a command. */
   commandOption?: string
+  /** Whether its arguments and input contain statements for a database, such as `DROP TABLE`. */
+  statements?: boolean
   /** Returns the commands in the arguments. */
   commands?(words: readonly string[]): GivenCommand[]
   /** Returns the commands that others have set to run along with a call. */

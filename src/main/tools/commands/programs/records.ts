@@ -1,5 +1,6 @@
 /* The records of all known programs. A new one gets a line here. */
 export { clouds } from './clouds'
+export { databases } from './databases'
 export { disks } from './disks'
 export { act, docker } from './docker'
 export { git } from './git/git'

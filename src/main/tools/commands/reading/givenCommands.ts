@@ -28,7 +28,7 @@ export function givenCommands(name: string, args: readonly ShellWord[]): GivenCo
     if (name === 'tar') return /^(?:--checkpoint-action=)?exec=([^]*)$/.exec(word)?.[1] ?? []
     if (/^(?:ssh|scp|sftp)$/.test(name))
       return /^(?:-o)?(?:Proxy|Local)Command[= ]([^]*)$/i.exec(word)?.[1] ?? []
-    if (/^(?:vim?|nvim|ex|gdb|sqlite3|psql|mysql)$/.test(name))
+    if (/^(?:vim?|nvim|ex|gdb|sqlite3)$/.test(name))
       return /^(?:\+|:)?(?:\\?!|shell |\.shell |\.system )([^]*)$/.exec(word)?.[1] ?? []
     return []
   })

@@ -48,13 +48,6 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   ],
   [/^twine /, 'reads', 'Python 发布密钥', inHome('.pypirc')],
   [
-    /^(?:psql|pg_dump|pg_dumpall|pg_restore|createdb|dropdb|pgcli) /,
-    'reads',
-    'PostgreSQL 密码',
-    inHome('.pgpass'),
-  ],
-  [/^(?:mysql|mysqldump|mysqladmin|mariadb|mariadb-dump|mycli) /, 'reads', 'MySQL 密码', inHome('.my.cnf')],
-  [
     /^npm (?=.* (?:-g|--global|--location=global)\b)(?!ls|list|root|prefix)/,
     'changes',
     '全局程序',
