@@ -120,7 +120,11 @@ function record(key: string): void {
   )
 }
 
-/** Exchanges settings with the user-data folder, so that both have the latest values. */
+/**
+ * Exchanges settings with the user-data folder, so that both have the latest values. The value that was set last wins,
+ * because either place can have missed changes: the folder while it couldn't be written, the browser's database while
+ * another browser was used.
+ */
 async function exchangeWithRecords(): Promise<void> {
   if (!window.hostApi) return
   const { items } = await hostApi.database.findAll(RECORDS, { fields: ['changedAt'] })

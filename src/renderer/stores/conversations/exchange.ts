@@ -15,8 +15,10 @@ const PAUSE_MS = 50
 export const onlyInBrowser = new Set<string>()
 
 /**
- * Synchronizes the user-data folder and the browser's own list by ids and times. Returns the conversations
- * that only the browser has; the copying continues in the background.
+ * Synchronizes the user-data folder and the browser's own list by ids and times. The version that was changed last wins,
+ * because either place can have missed changes: the folder while it couldn't be written, the browser's list while
+ * another browser was used. Returns the conversations that only the browser has; the copying continues in the
+ * background.
  */
 export async function exchangeWithBrowser(
   userKey: string,
