@@ -1,13 +1,10 @@
 import { basename } from 'node:path'
 import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
-import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { programOf } from '../programs/programs'
+import { commandLine, wordsOf, type ShellCommand } from '../reading/words/ShellCommand'
 
 const DEV_SERVER_PATTERNS = [
-  /^npm\s+run\s+(?:dev|serve|start|watch|build-watch)/i,
-  /^yarn\s+(?:dev|serve|start|watch)/i,
-  /^pnpm\s+(?:dev|serve|start|watch)/i,
-  /^npm\s+start$/i,
   /^vite(?:\s|$)/i,
   /^(?:webpack-dev-server|webpackserver)(?:\s|$)/i,
   /^nodemon(?:\s|$)/i,
@@ -19,7 +16,7 @@ const DEV_SERVER_PATTERNS = [
   // The prompt tells the model to use this for plain pages.
   /^python[\d.]*\s.*-m\s*http\.server/i,
   /^(?:serve|http-server|live-server|json-server)(?:\s|$)/i,
-  /^(?:node|tsx|ts-node|bun|deno)\s(?:.*[\s/\\])?server\.[cm]?[jt]s(?:\s|$)/i,
+  /^(?:node|tsx|ts-node|deno)\s(?:.*[\s/\\])?server\.[cm]?[jt]s(?:\s|$)/i,
   /^python[\d.]*\s.*(?:manage\.py\s+runserver|-m\s*(?:flask|uvicorn)\s)/i,
   /^(?:uvicorn|gunicorn|hypercorn|flask\s.*\brun|streamlit\s+run|php\s+-S|rails\s+s)\b/i,
 ]
@@ -31,9 +28,10 @@ const watchOption = /\s(?:--watch(?:=\S*)?|-\w*w)(?:\s|$)|\swatch\b/
 /** Whether a command rebuilds or checks files whenever they change, without starting a server. */
 export function isWatcher(command: string, folder: string): boolean {
   const calls = readCommands(command, folder, { readFile: readManifestText })
-  const lines = calls.map(commandLine).filter((line) => !/^(?:npm|pnpm|yarn) /.test(line))
-  const isWatch = (line: string) => watching.test(line) && watchOption.test(line)
-  return lines.some(isWatch) && !lines.some((line) => !isWatch(line) && isServer(line))
+  const inner = calls.filter(({ name }) => !programOf(name)?.runs?.scripts)
+  const isWatch = (call: ShellCommand) =>
+    watching.test(commandLine(call)) && watchOption.test(commandLine(call))
+  return inner.some(isWatch) && !inner.some((call) => !isWatch(call) && isServer(call))
 }
 
 function readManifestText(path: string): string | undefined {
@@ -42,10 +40,12 @@ function readManifestText(path: string): string | undefined {
 
 /** Returns the part of a command line that starts a development server. */
 export function findDevServer(command: string, folder: string): ShellCommand | undefined {
-  return readCommands(command, folder).find((call) => isServer(commandLine(call)))
+  return readCommands(command, folder).find((call) => isServer(call))
 }
 
-function isServer(line: string): boolean {
+function isServer(call: ShellCommand): boolean {
+  const line = commandLine(call)
+  if (programOf(call.name)?.runs?.servers?.test(wordsOf(call))) return true
   return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line)) && !isBuild(line)
 }
 

@@ -68,9 +68,6 @@ function isReadOnly(call: ShellCommand): boolean {
 }
 
 const displayCommands: Record<string, RegExp> = {
-  npm: /^(?:ls|list|view|show|info|outdated|why|root|prefix)$/,
-  pnpm: /^(?:ls|list|view|info|outdated|why|root)$/,
-  yarn: /^(?:list|info|outdated|why)$/,
   pip: /^(?:list|show|freeze)$/,
 }
 const printers = /^(?:g?sed|sort|uniq|yq)$/

@@ -12,10 +12,12 @@ import { processEffects } from './processEffects'
 import { settingsEffects } from './settingsEffects'
 
 /** Programs that never execute their arguments, unlike many others, such as `strace rm -rf src`. */
-const programsWithoutExecution = /^(?:echo|printf|[ef]?grep|rg|npm|pnpm|yarn|bun|man|which|type|command)$/
+const programsWithoutExecution = /^(?:echo|printf|[ef]?grep|rg|man|which|type|command)$/
 
-const neverRunsArguments = (name: string): boolean =>
-  programOf(name)?.hasTextArguments || programsWithoutExecution.test(name)
+function neverRunsArguments(name: string): boolean {
+  const { hasTextArguments, runs } = programOf(name) ?? {}
+  return Boolean(hasTextArguments || runs?.scripts) || programsWithoutExecution.test(name)
+}
 
 /** Returns all effects of a program call that remain after it has ended. */
 export function effectsOf(call: ShellCommand): Effect[] {

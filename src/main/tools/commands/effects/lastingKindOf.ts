@@ -15,8 +15,7 @@ const rules: Partial<Record<LastingKind, string>> = {
     manage.py flush|reset_db`,
   remote: `
     ssh-copy-id
-    npm|pnpm|yarn|bun|cargo publish|unpublish|deprecate|yank
-    npm owner|dist-tag add|rm|remove
+    cargo publish|unpublish|deprecate|yank
     twine upload
     gem push|yank
     poetry|uv|flit|hatch publish`,
@@ -38,8 +37,6 @@ const rules: Partial<Record<LastingKind, string>> = {
     batch !-V
     launchctl remove|unload|bootout|disable
     defaults delete|write|import
-    npm|pnpm|yarn -g|--global|global uninstall|remove|rm|un|r
-    npm|pnpm|yarn uninstall|remove|rm|un -g|--global
     pip|pip3|pipx uninstall
     reg delete|add|import
     sc|net delete|stop|/delete

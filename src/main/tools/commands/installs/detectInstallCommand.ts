@@ -1,6 +1,7 @@
 import { deployment } from '../../../../shared/deployment'
 import { readCommands } from '../reading/readCommands'
-import type { ShellCommand } from '../reading/words/ShellCommand'
+import { programOf } from '../programs/programs'
+import { wordsOf, type ShellCommand } from '../reading/words/ShellCommand'
 import { isLoneCommand } from '../reading/lineShape'
 
 const INSTALL_TIMEOUT = 600_000
@@ -29,10 +30,7 @@ export function detectInstallCommand(command: string): InstallCommandInfo | null
 
 export function findInstall(command: string, folder = '/'): ShellCommand | undefined {
   return readCommands(command, folder).find(
-    ({ name, args, wrappers }) =>
-      /^(?:npm|pnpm|yarn)$/.test(name) &&
-      /^(?:install|i|ci|add)$/i.test(args[0]?.text ?? '') &&
-      !wrappers.includes('npx'),
+    (call) => programOf(call.name)?.installs?.test(wordsOf(call)) && !call.wrappers.includes('npx'),
   )
 }
 

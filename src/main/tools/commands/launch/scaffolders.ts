@@ -1,14 +1,17 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readCommands } from '../reading/readCommands'
-import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { programOf } from '../programs/programs'
+import { commandLine, wordsOf, type ShellCommand } from '../reading/words/ShellCommand'
 
-const scaffolders =
-  /^(?:(?:npm|pnpm|yarn|bun) (?:create|init)|create-\S+|cargo (?:new|init)|ng new|vue create|nuxi init|sv create)(?: |$)/
+const scaffolders = /^(?:create-\S+|cargo (?:new|init)|ng new|vue create|nuxi init|sv create)(?: |$)/
 
 /** Returns the call of a program that creates a new project and can ask questions. */
 export function findScaffolder(line: string, folder = '/'): ShellCommand | undefined {
-  return readCommands(line, folder).find((call) => scaffolders.test(commandLine(call)))
+  return readCommands(line, folder).find(
+    (call) =>
+      programOf(call.name)?.changes?.newProjects?.test(wordsOf(call)) || scaffolders.test(commandLine(call)),
+  )
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { Sending } from '../../registry/types'
 import type { Effect, LastingKind } from '../effects/Effect'
+import type { CodeLanguage } from '../reading/code/codeTokens'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { ShellValue, ShellWord } from '../reading/words/ShellWord'
 import type { FileRule } from './FileRule'
@@ -17,6 +18,8 @@ export interface Program {
   hasTextArguments?: boolean
   /** Calls that only read, so that no backup is needed before. The sandbox holds them to that. */
   onlyReads?: RegExp
+  /** Calls that install the packages of a JavaScript project. */
+  installs?: RegExp
   /** How it runs other commands. */
   runs?: Runs
   /** What a call changes. */
@@ -27,6 +30,8 @@ export interface Program {
   needs?: readonly Need[]
   /** The folders with what it has downloaded. */
   caches?: Cache[]
+  /** Calls that are meant for these folders of the user. All others have caches of their own. */
+  clearsCaches?: RegExp
   /** What it prints. */
   prints?: Prints
 }
@@ -34,6 +39,14 @@ export interface Program {
 interface Runs {
   /** How it runs the command in its arguments, as `timeout` does. */
   command?: InnerCommand
+  /** The programming language, if it runs code. */
+  code?: CodeLanguage
+  /** The subcommands that run an installed program, as `npx` does. */
+  installed?: string
+  /** Whether it runs some installed programs also without a subcommand. */
+  runsInstalledDirectly?: boolean
+  /** Calls that start a development server. */
+  servers?: RegExp
   /** The options that set the working directory. */
   folderOption?: string
   /** Whether they mean that only before all other arguments. */
@@ -87,6 +100,10 @@ interface Changes {
   files?: FileRule
   /** Calls whose effect can't be undone with a backup of files, in the format of `lastingKindOf`. */
   lasting?: Partial<Record<LastingKind, string>>
+  /** Calls that change the user's settings, with the changed file in the home folder. */
+  settings?: [calls: RegExp, file: string][]
+  /** Calls that create a new project and can ask questions. */
+  newProjects?: RegExp
   /** Returns all further effects, for a program whose arguments don't name the files that it changes. */
   effects?(call: ShellCommand): Effect[]
   /** Calls that write to a folder, not to a file. */

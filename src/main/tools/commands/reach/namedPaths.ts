@@ -10,7 +10,7 @@ const programsWithTextArguments =
   /^(?:echo|printf|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
 
 /** Programs whose first argument is a subcommand, even if a file has the same name. */
-const beginsWithAction = /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|systemctl)$/
+const beginsWithAction = /^(?:cargo|go|pip[\d.]*|uv|systemctl)$/
 
 const isRemotePath = /^(?:[\w.-]+@)?[\w.-]{2,}:/
 

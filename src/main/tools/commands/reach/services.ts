@@ -5,7 +5,7 @@ import type { ShellCommand } from '../reading/words/ShellCommand'
  * Programs that upload files to a service, with a pattern for their arguments and the name of the service.
  */
 const services: [program: RegExp, call: RegExp, service: string][] = [
-  [/^(?:npm|pnpm|yarn|bun|lerna)$/, /^(?:npm )?publish\b/, 'npm'],
+  [/^lerna$/, /^publish\b/, 'npm'],
   [/^(?:twine|poetry|uv|flit|hatch)$/, /^(?:upload|publish)\b/, 'pypi'],
   [/^cargo$/, /^publish\b/, 'crates'],
   [/^gem$/, /^push\b/, 'rubygems'],

@@ -34,7 +34,7 @@ const programsListingFiles = new Set('fd fdfind tree get-childitem gci'.split(' 
 /** Programs that print settings for a shell, to be run with `eval`. */
 const initialisers = new Set(
   `ssh-agent direnv pyenv rbenv nodenv fnm conda mamba starship zoxide mise asdf opam dircolors thefuck
-   register-python-argcomplete npm`.split(/\s+/),
+   register-python-argcomplete`.split(/\s+/),
 )
 
 /**

@@ -47,8 +47,6 @@ const wrappers: Partial<Record<string, InnerCommand>> = {
     placeholder: '-I -J --replace',
     inputFile: '-a --arg-file',
   },
-  npx: { valued: '-p --package' },
-  bunx: { valued: '-p --package' },
   uvx: { valued: '-p --python --from --with' },
   pipx: { calls: 'run', valued: '--spec --python' },
   ssh: {
@@ -74,12 +72,10 @@ export const projectEnvironments: ReadonlySet<string> = new Set(
   'venv poetry uv pipenv pdm hatch conda'.split(' '),
 )
 
-/** The subcommands of package managers that run an installed program. */
-const managers: Record<string, string> = { npm: 'exec x', pnpm: 'exec dlx', yarn: 'exec dlx', bun: 'x' }
 /**
  * Programs that some package managers run without a subcommand, and whose names are never those of package scripts.
  */
-const installed = /^(?:rimraf|del-cli|shx|vite|next|nuxt|nodemon|http-server)$/
+const installedPrograms = /^(?:rimraf|del-cli|shx|vite|next|nuxt|nodemon|http-server)$/
 
 interface Unwrapped {
   /** The wrapper's name. `npx` for equivalent calls of package managers. */
@@ -93,9 +89,10 @@ interface Unwrapped {
 /** Removes the outermost wrapper from a call. Returns undefined if there is none. */
 export function unwrap(name: string, args: readonly ShellWord[]): Unwrapped | undefined {
   const first = args[0]?.text ?? ''
-  if (managers[name]?.split(' ').includes(first)) return unwrap('npx', args.slice(1))
+  const { installed = '', runsInstalledDirectly } = programOf(name)?.runs ?? {}
+  if (first && installed.split(' ').includes(first)) return unwrap('npx', args.slice(1))
   const called = first === 'run' ? args.slice(1) : args
-  if (/^(?:pnpm|yarn|bun)$/.test(name) && installed.test(called[0]?.text ?? ''))
+  if (runsInstalledDirectly && installedPrograms.test(called[0]?.text ?? ''))
     return { wrapper: 'npx', words: [...called] }
   const wrapper = wrapperOf(name)
   if (wrapper?.group === first) return unwrap(name, args.slice(1))
@@ -114,16 +111,9 @@ export function unwrap(name: string, args: readonly ShellWord[]): Unwrapped | un
   }
 }
 
-const folderOptions: Partial<Record<string, string>> = {
-  npm: '-C --prefix',
-  pnpm: '-C --dir',
-  yarn: '--cwd',
-  bun: '--cwd',
-}
-
 /** Removes an option that sets the working directory, as in `npm --prefix web run dev`. */
 export function takeFolderOption(name: string, args: readonly ShellWord[]) {
-  const option = programOf(name)?.runs?.folderOption ?? folderOptions[name]
+  const option = programOf(name)?.runs?.folderOption
   const names = option?.split(' ') ?? []
   const at = args.findIndex(({ text }) => names.includes(text.split('=')[0] ?? ''))
   const given = args[at]

@@ -27,6 +27,8 @@ const whileClosed =
   async (call) =>
     (await canHoldConnections()) ? places(call) : []
 
+const cachesOf: Places = ({ name }) => cacheFoldersOf(name).filter((path) => existsSync(path))
+
 /**
  * Files outside of the task's folders that certain programs need. The user is asked before such a program runs.
  * Everything else is only noticed when the sandbox blocks it.
@@ -40,28 +42,12 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   ],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
   [/^secret-tool /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
-  [
-    /^(?:npm|pnpm|yarn|bun) (?:publish|unpublish|deprecate|dist-tag|login|logout|adduser|whoami|token|owner|access|config (?:set|delete|edit)|set) /,
-    'changes',
-    'npm 登录信息',
-    inHome('.npmrc'),
-  ],
   [/^twine /, 'reads', 'Python 发布密钥', inHome('.pypirc')],
-  [
-    /^npm (?=.* (?:-g|--global|--location=global)\b)(?!ls|list|root|prefix)/,
-    'changes',
-    '全局程序',
-    npmFolders,
-  ],
   [/^(?:pip[\d.]*|python[\d.]* -m pip) (?:un)?install /, 'changes', 'Python 环境', pythonFolders],
   [
-    /^(?:npm cache (?:clean|rm)|(?:yarn|pnpm) (?:cache clean|store prune)|(?:pip[\d.]*|uv) cache |go clean .*cache)/,
+    /^(?:(?:pip[\d.]*|uv) cache |go clean .*cache)/,
     // Commands have caches of their own, but these calls are meant for those of the user.
-    ...([
-      'changes',
-      '下载缓存',
-      (call: ShellCommand) => cacheFoldersOf(call.name).filter((path) => existsSync(path)),
-    ] as const),
+    ...(['changes', '下载缓存', cachesOf] as const),
   ],
   [/^cargo (?:un)?install /, 'changes', '全局程序', inHome('.cargo')],
   [/^go install /, 'changes', '全局程序', inHome('go')],
@@ -100,8 +86,10 @@ export async function findNeededAccess(
 function needsOf(call: ShellCommand): { use: 'reads' | 'changes'; what: string; places: Places }[] {
   const line = call.wrappers.includes('ssh') ? 'ssh ' : `${runsElsewhere(call) ? '' : commandLine(call)} `
   const [, name = '', words = ''] = /^(\S*) ([^]*)$/.exec(line) ?? []
-  const known = (programOf(name)?.needs ?? []).filter(({ calls }) => !calls || calls.test(words))
+  const { needs = [], clearsCaches } = programOf(name) ?? {}
+  const known = needs.filter(({ calls }) => !calls || calls.test(words))
   return [
+    ...(clearsCaches?.test(words) ? [{ use: 'changes' as const, what: '下载缓存', places: cachesOf }] : []),
     ...known.map(({ use, what, places, isService }) => {
       const found = typeof places === 'string' ? inHome(places) : places
       return { use, what, places: isService ? whileClosed(found) : found }
@@ -113,11 +101,6 @@ function needsOf(call: ShellCommand): { use: 'reads' | 'changes'; what: string; 
 /** Whether access to a folder includes a path. Access to the home folder doesn't include the keys in it. */
 const includes = (folder: string, path: string): boolean =>
   isSubPath(folder, path) && (!secretFolderOf(path) || secretFolderOf(folder) !== undefined)
-
-async function npmFolders(): Promise<string[]> {
-  const prefix = (await outputOf('npm', ['prefix', '-g'], 10_000)).trim()
-  return prefix ? [join(prefix, 'lib/node_modules'), join(prefix, 'bin')] : []
-}
 
 const pythonQuestion = `
 import os, site, sysconfig

@@ -100,19 +100,14 @@ export function accessFor(path: string): { use: 'reads' | 'changes'; place: stri
  * program that a command has changed.
  */
 const caches: [program: RegExp, variable: string, usual: string, parts: string][] = [
+  [/^/, 'XDG_CACHE_HOME', '.cache', '.'],
+  [/^/, 'XDG_RUNTIME_DIR', '.cache', 'dconf'],
   ...programs.flatMap(({ names, caches = [] }) =>
     caches.map(({ variable, usual, parts }): [RegExp, string, string, string] => [
       new RegExp(`\\b(?:${names.replaceAll(' ', '|')})\\b`),
       ...([variable, usual, parts] as const),
     ]),
   ),
-  [/^/, 'XDG_CACHE_HOME', '.cache', '.'],
-  [/^/, 'XDG_RUNTIME_DIR', '.cache', 'dconf'],
-  [/\b(?:npm|npx|yarn)\b/, 'npm_config_cache', '.npm', '.'],
-  [/\bpnpm\b/, 'PNPM_HOME', '.local/share/pnpm', 'store'],
-  [/\bpnpm\b/, 'XDG_STATE_HOME', '.local/state', 'pnpm'],
-  [/\byarn\b/, 'YARN_GLOBAL_FOLDER', '.yarn/berry', '.'],
-  [/\bbunx?\b/, 'BUN_INSTALL', '.bun', 'install/cache'],
   [/\bcargo\b/, 'CARGO_HOME', '.cargo', 'registry git'],
   [/\bgo\b/, 'GOPATH', 'go', 'pkg'],
   [/\bgradlew?\b/, 'GRADLE_USER_HOME', '.gradle', 'caches wrapper daemon native notifications .tmp'],
@@ -132,12 +127,13 @@ const notes = '.cargo/.package-cache .cargo/.package-cache-mutate .cargo/.global
  */
 export function cacheFolders(text: string): string[] {
   for (const folder of cacheFoldersOf(text)) makeFolder(folder)
-  return caches.flatMap(foldersOf).filter((path) => existsSync(path))
+  return [...new Set(caches.flatMap(foldersOf))].filter((path) => existsSync(path))
 }
 
 /** Returns the cache folders of the programs in a text. */
-export const cacheFoldersOf = (text: string): string[] =>
-  caches.filter(([program]) => program.test(text)).flatMap(foldersOf)
+export const cacheFoldersOf = (text: string): string[] => [
+  ...new Set(caches.filter(([program]) => program.test(text)).flatMap(foldersOf)),
+]
 
 function foldersOf([, variable, usual, parts]: (typeof caches)[number]): string[] {
   const top = process.env[variable] || join(homeFolder(), usual)

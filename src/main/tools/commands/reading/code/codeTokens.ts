@@ -1,3 +1,5 @@
+import { programOf } from '../../programs/programs'
+
 export type CodeLanguage = 'script' | 'python' | 'perl' | 'awk'
 
 export type CodeToken =
@@ -6,7 +8,9 @@ export type CodeToken =
 
 /** Returns the programming language that a program runs, or undefined if it runs no code. */
 export function languageOf(program: string): CodeLanguage | undefined {
-  if (/^(?:node|deno|bun|tsx|ts-node|osascript)$/.test(program)) return 'script'
+  const known = programOf(program)?.runs?.code
+  if (known) return known
+  if (/^(?:node|deno|tsx|ts-node|osascript)$/.test(program)) return 'script'
   if (/^python[\d.]*$/.test(program)) return 'python'
   if (/^(?:perl|ruby|php)$/.test(program)) return 'perl'
   return /^[gm]?awk$/.test(program) ? 'awk' : undefined
