@@ -142,11 +142,10 @@ export class UndoPlan {
     const isFree = before?.isFolder && !here
     if (isFree || (await this.isVersion(here, after))) return before && { version: before }
     if (await this.isVersion(here, before)) return here // the former content was restored already
-    const [now, old, changed] = [
-      await this.bytesOf(here),
-      await this.storedBytes(before),
-      await this.storedBytes(after),
-    ]
+    const now = await this.bytesOf(here)
+    // Reading and decoding more of a large binary file would take seconds.
+    if (!now || textOf(now.subarray(0, 8000)).includes('\0')) return undefined
+    const [old, changed] = [await this.storedBytes(before), await this.storedBytes(after)]
     const text = revertText(now, old, changed, this.mayReplace)
     return text && { text }
   }
@@ -154,9 +153,10 @@ export class UndoPlan {
   private async isVersion(here: Planned, version: Version | null): Promise<boolean> {
     if (!here || !version) return !here && !version
     if ('version' in here) {
-      const { copy, link } = here.version
+      const { copy, link, size } = here.version
       if (link !== undefined || version.link !== undefined) return link === version.link
       if (copy !== undefined && copy === version.copy) return true
+      if (size !== undefined && version.size !== undefined && size !== version.size) return false
     }
     if ('at' in here) {
       const found = await lstat(here.at)
@@ -267,14 +267,12 @@ async function findAside({ path, movedFrom }: Change): Promise<Planned | undefin
  * is false.
  */
 function revertText(
-  content: Buffer | undefined,
+  content: Buffer,
   before: Buffer | undefined,
   after: Buffer | undefined,
   mayReplace: boolean,
 ): Buffer | undefined {
-  if (!content || !before || !after) return undefined
-  // Decoding a large binary file would block the program for seconds.
-  if (textOf(content.subarray(0, 8000)).includes('\0')) return undefined
+  if (!before || !after) return undefined
   const { text, format } = decodeText(content)
   if (!format || text.includes('\0')) return undefined
   const merged = mergeTexts(textOf(after), text, textOf(before), mayReplace)
