@@ -15,7 +15,7 @@ const rules: Partial<Record<LastingKind, string>> = {
     manage.py flush|reset_db`,
   remote: `
     ssh-copy-id
-    cargo publish|unpublish|deprecate|yank
+    cargo publish|unpublish|deprecate|yank !--dry-run
     twine upload
     gem push|yank
     poetry|uv|flit|hatch publish`,

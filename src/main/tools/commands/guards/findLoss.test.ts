@@ -328,7 +328,7 @@ inShell.each([
   'eval "$(ssh-agent -s)"; source ~/.nvm/nvm.sh',
   'curl -X DELETE http://localhost:3000/a; crontab -l; npm config get registry',
   'docker exec web rm -rf /app/cache',
-  'rsync --help; git push --dry-run --force',
+  'rsync --help; git push --dry-run --force; npm publish --dry-run; cargo publish --dry-run',
   { program: 'node', args: [], code: "fs.writeFileSync('a', fs.readFileSync(os.homedir() + '/a')); run(x)" },
 ])('runs %o without asking if the workspace is backed up', async (command) => {
   expect(await classify(command, { findUnkept })).toBeUndefined()

@@ -7,7 +7,7 @@ import type { Cache, Need, Program, ReadProjectFile } from './Program'
 
 const installs = /^(?:install|i|ci|add)(?: |$)/i
 const newProjects = /^(?:create|init)(?: |$)/
-const publishing = 'publish|unpublish|deprecate|yank'
+const publishing = 'publish|unpublish|deprecate|yank !--dry-run'
 const removingGlobally = `-g|--global|global uninstall|remove|rm|un|r
   uninstall|remove|rm|un -g|--global`
 const sends: Program['sends'] = { files: [[/^(?:npm )?publish\b/, 'npm']] }
@@ -16,7 +16,7 @@ const settings: [RegExp, string][] = [
 ]
 const login: Need = {
   calls:
-    /^(?:publish|unpublish|deprecate|dist-tag|login|logout|adduser|whoami|token|owner|access|config (?:set|delete|edit)|set) /,
+    /^(?!.*--dry-run)(?:publish|unpublish|deprecate|dist-tag|login|logout|adduser|whoami|token|owner|access|config (?:set|delete|edit)|set) /,
   ...{ use: 'changes', what: 'npm 登录信息', places: '.npmrc' },
 }
 const npmCache: Cache = { variable: 'npm_config_cache', usual: '.npm', parts: '.' }
