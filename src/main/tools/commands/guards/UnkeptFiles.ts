@@ -5,6 +5,8 @@ import type { CommandPlace } from '../types'
 /** Finds out which files have no copy, so that they would be lost if a command deletes or overwrites them. */
 export class UnkeptFiles {
   private readonly found = new Map<string, Promise<string[]>>()
+  /** Whether the files that the command names have been looked up. */
+  private isLoaded = false
 
   constructor(
     private readonly place: Pick<CommandPlace, 'workspace' | 'allowedPaths' | 'findUnkept'>,
@@ -14,7 +16,8 @@ export class UnkeptFiles {
 
   /** Returns the files without a copy at and below these paths. A folder stands for all files in it. */
   async at(entries: readonly string[]): Promise<string[]> {
-    const all = this.found.size === 0 ? [...this.named(), ...entries] : entries
+    const all = this.isLoaded ? entries : [...this.named(), ...entries]
+    this.isLoaded = true
     this.load([...new Set(all)].filter((path) => !this.found.has(path)))
     return (await Promise.all(entries.map((path) => this.found.get(path)!))).flat()
   }
