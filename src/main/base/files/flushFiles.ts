@@ -14,6 +14,28 @@ export async function flushFiles(paths: readonly string[]): Promise<void> {
   await inParallel(paths, atOnce, flush)
 }
 
+/**
+ * Returns a function that flushes a file together with all others that are waiting for the disk at that time: much
+ * faster than each by itself.
+ */
+export function sharedFlush(): (path: string) => Promise<void> {
+  let waiting: string[] = []
+  let last: Promise<void> = Promise.resolve()
+  let next: Promise<void> | undefined
+  return (path) => {
+    waiting.push(path)
+    next ??= last = last
+      .catch(() => {}) // told to those who waited for it
+      .then(() => {
+        const paths = waiting
+        waiting = []
+        next = undefined
+        return flushFiles(paths)
+      })
+    return next
+  }
+}
+
 /** Returns false if the system doesn't have the command. */
 async function flushDisks(paths: readonly string[]): Promise<boolean> {
   const disks = new Map<number, string>()

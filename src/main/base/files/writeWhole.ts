@@ -1,6 +1,17 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { access, constants, lstat, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import {
+  access,
+  constants,
+  lstat,
+  mkdir,
+  open,
+  readFile,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { ignoreMissing } from './fileEntry'
 import { inOpenedFolder } from './openChecked'
@@ -10,13 +21,21 @@ import { recordUnfinishedWrite } from './unfinishedWrites'
 
 /** Either all bytes or, for a file that may not fit into memory, pieces that can be read more than once. */
 type Content = Buffer | AsyncIterable<Buffer>
+/** Smaller files are copied at once, which is faster. */
+const pieceBytes = 1 << 18
+
+interface WriteOptions {
+  mode?: number | undefined
+  /** Writes the new file to the disk before it replaces the old one; for many files, see `sharedFlush`. */
+  flush?: ((path: string) => Promise<void>) | undefined
+}
 
 /**
  * Replaces a whole file, or leaves it as it was if that fails. Only if the folder or an open file prevents this is
  * the file overwritten in place. The path must not be a link. Creates missing folders.
  */
-export async function writeWhole(path: string, bytes: Content, mode?: number): Promise<void> {
-  await writeAt(path, path, bytes, mode)
+export async function writeWhole(path: string, bytes: Content, options?: WriteOptions): Promise<void> {
+  await writeAt(path, path, bytes, options)
 }
 
 /**
@@ -30,7 +49,12 @@ export async function writeWholeAt(path: string, bytes: Content): Promise<void> 
 }
 
 /** Writes to `place`, which is another name of `path`. */
-async function writeAt(path: string, place: string, bytes: Content, mode?: number): Promise<void> {
+async function writeAt(
+  path: string,
+  place: string,
+  bytes: Content,
+  { mode, flush }: WriteOptions = {},
+): Promise<void> {
   const before = await lstat(place).catch(ignoreMissing)
   if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
   if (before) await access(place, constants.W_OK)
@@ -48,10 +72,11 @@ async function writeAt(path: string, place: string, bytes: Content, mode?: numbe
       await writeFile(handle, bytes)
       if (before && isOthers(before)) await handle.chown(before.uid, before.gid)
       if (rightsWanted !== undefined) await handle.chmod(rightsWanted & 0o7777)
-      await handle.sync()
+      if (!flush) await handle.sync()
     } finally {
       await handle.close()
     }
+    await flush?.(fresh)
     await (before ? rename(fresh, place) : renamePatiently(fresh, place)) // an old file can also be overwritten
   } catch (error) {
     await rm(fresh, { force: true }).catch(() => {}) // throw the original error
@@ -63,9 +88,11 @@ async function writeAt(path: string, place: string, bytes: Content, mode?: numbe
 }
 
 /** Replaces a whole file by a copy of another one, which may be too large for the memory. */
-export async function copyWhole(from: string, to: string, mode?: number): Promise<void> {
-  const pieces = () => createReadStream(from, { highWaterMark: 1 << 20 })[Symbol.asyncIterator]()
-  await writeWhole(to, { [Symbol.asyncIterator]: pieces }, mode)
+export async function copyWhole(from: string, to: string, options?: WriteOptions): Promise<void> {
+  const pieces = () => createReadStream(from, { highWaterMark: pieceBytes })[Symbol.asyncIterator]()
+  const isSmall = (await stat(from)).size <= pieceBytes
+  const content = isSmall ? await readFile(from) : { [Symbol.asyncIterator]: pieces }
+  await writeWhole(to, content, options)
 }
 
 /** Creates a folder and its missing parents. */

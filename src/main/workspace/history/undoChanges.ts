@@ -16,7 +16,7 @@ import {
 import { dirname, join, relative } from 'node:path'
 import { ignoreMissing, isFolder } from '../../base/files/fileEntry'
 import { commonFolder, foldersUpFrom } from '../../base/files/paths'
-import { flushFiles } from '../../base/files/flushFiles'
+import { flushFiles, sharedFlush } from '../../base/files/flushFiles'
 import { renamePatiently } from '../../base/files/renamePatiently'
 import { copyWhole, makeFolder, writeWhole } from '../../base/files/writeWhole'
 import { inParallel } from '../../../shared/inParallel'
@@ -152,6 +152,7 @@ class Undo {
   private readonly restoredFolders = new Set<string>()
   /** Files that couldn't be moved back, so nothing may overwrite them. */
   private readonly stuck = new Set<string>()
+  private readonly flush = sharedFlush()
 
   constructor(
     private readonly log: ChangeLog,
@@ -188,7 +189,7 @@ class Undo {
     const folders = [...this.open].filter(isFolder)
     const files = [...this.open].filter((entry) => !isFolder(entry))
     for (const folder of folders.toSorted(([a], [b]) => a.length - b.length)) await write(folder)
-    await inParallel(files, atOnce, write)
+    await inParallel(files, writesAtOnce, write)
     await this.restoreMovedFiles()
   }
 
@@ -327,7 +328,7 @@ class Undo {
    * moved back, or if the program is killed.
    */
   private async restoreBeforeMoves(): Promise<void> {
-    await inParallel([...this.open], atOnce, async ([path, content]) => {
+    await inParallel([...this.open], writesAtOnce, async ([path, content]) => {
       if (!content || 'at' in content || content.from === undefined || content.from === path) return
       const { from } = content
       await this.attempt(path, async () => {
@@ -428,7 +429,7 @@ class Undo {
 
   private async write(path: string, content: Written): Promise<void> {
     const found = await lstat(path).catch(ignoreMissing)
-    if ('text' in content) return writeWhole(path, content.text)
+    if ('text' in content) return writeWhole(path, content.text, { flush: this.flush })
     const { copy, link, isFolder, mode, modified, inode, size } = content.version
     if (isFolder) {
       if (found && !found.isDirectory()) await unlink(path)
@@ -447,7 +448,7 @@ class Undo {
     if (link !== undefined) return symlink(link, path)
     // The owner may lack the permission to write to the file.
     if (found?.isFile()) await chmod(path, found.mode | 0o600)
-    await copyWhole(this.log.copyPath(copy!), path, mode)
+    await copyWhole(this.log.copyPath(copy!), path, { mode, flush: this.flush })
     if (mode !== undefined) await chmod(path, mode)
     await setModifiedTime(path, content.version)
   }
@@ -510,6 +511,8 @@ class Undo {
 
 /** Most of the time is spent waiting for the disk. */
 const atOnce = 8
+/** Written files wait for a common flush. */
+const writesAtOnce = 128
 
 const returnTrue = () => true
 const returnFalse = () => false
@@ -545,7 +548,7 @@ async function moveFile(from: string, to: string): Promise<void> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     const { atimeMs, mtimeMs, mode } = await lstat(from)
-    await copyWhole(from, to, mode)
+    await copyWhole(from, to, { mode })
     await utimes(to, atimeMs / 1000, mtimeMs / 1000)
     await unlink(from)
   }
