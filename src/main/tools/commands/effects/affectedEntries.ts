@@ -14,7 +14,7 @@ import { fixedFolder, placesOf, plainWord, unknownPart, type ShellWord } from '.
 import type { Command, CommandPlace } from '../types'
 import type { FileEffect } from './Effect'
 import { effectsOf } from './effectsOf'
-import { isCopying, isReadOnlyCall } from './fileRules'
+import { changesOnlyOperands, isCopying, isReadOnlyCall, worksOnFiles } from './fileRules'
 
 const maxEntries = 20_000
 
@@ -30,7 +30,7 @@ export function affectedEntries(
   const commands = readCommands(command, folder, { readFile: scriptReader(place) })
   const changes = commands.flatMap((call) =>
     effectsOf(call).flatMap((effect) =>
-      'places' in effect ? entriesOf(effect, call).map((path) => ({ path, effect, call })) : [],
+      'places' in effect ? entriesOf(effect, call, commands).map((path) => ({ path, effect, call })) : [],
     ),
   )
   const isInside = (path: string) => [workspace, ...allowedPaths].some((each) => isNamedInside(each, path))
@@ -42,13 +42,47 @@ export function affectedEntries(
   }
 }
 
-/** Returns the entries that an effect changes. Copying to an existing folder only replaces entries of the same name. */
-export function entriesOf({ kind, places }: FileEffect, { name, args, folders }: ShellCommand): string[] {
+/**
+ * Returns the entries that an effect changes. Copying to an existing folder only replaces entries of the same name. If
+ * earlier ones of the `commands` may fill the source, these aren't known, and the folder is returned that contains them.
+ */
+export function entriesOf(
+  { kind, places }: FileEffect,
+  call: ShellCommand,
+  commands: readonly ShellCommand[],
+): string[] {
+  const { name, args, folders } = call
+  const earlier = commands.slice(0, commands.indexOf(call))
   return places.flatMap(entriesAt).flatMap((path) => {
     if (kind !== 'write' || !isCopying(name) || !isFolder(path)) return [path]
-    const sources = args.flatMap((word) => placesOf(word, folders)).flatMap(entriesAt)
-    return sources.filter((source) => source !== path).flatMap((source) => replacedBy(source, path))
+    return args.flatMap((word) =>
+      placesOf(word, folders).flatMap((source) => {
+        if (source === path) return []
+        const isUnseen = worksOnFiles(name) && !isFile(source) && mayBeFilled(source, earlier)
+        const copy = copiesContent(word) ? path : join(path, basename(source))
+        if (isUnseen) return copy === source ? [] : [copy]
+        return entriesAt(source).flatMap((each) => (each === path ? [] : replacedBy(each, path)))
+      }),
+    )
   })
+}
+
+/** Whether the entries in a folder are copied, as with "new/.", and not the folder itself. */
+const copiesContent = ({ text, isPattern }: ShellWord) => isPattern || /(?:^|[/\\])\.{0,2}$/.test(text)
+
+/** Whether the content of a path can't be known before these calls have run. */
+function mayBeFilled(path: string, calls: readonly ShellCommand[]): boolean {
+  const source = fixedFolder(path)
+  if (source === undefined || path.includes(unknownPart)) return true
+  const isNear = (place: string) => {
+    const changed = fixedFolder(place)
+    return changed === undefined || isNamedInside(source, changed) || isNamedInside(changed, source)
+  }
+  return calls.some(
+    (call) =>
+      !changesOnlyOperands(call.name, call.args) ||
+      effectsOf(call).some((effect) => 'places' in effect && effect.places.some(isNear)),
+  )
 }
 
 /** Returns the entries of a folder that a copy of a file, or of everything in another folder, replaces. */

@@ -395,6 +395,16 @@ it('asks before overwriting files without a copy in a folder that is too large',
   expect(question).toMatchObject({ kind: 'confirm', permits: { overwrites: [project] } })
   const permissions = { reads: [], changes: [], hosts: [], overwrites: [project] }
   expect(await judge(script, { permissions })).toBeUndefined()
+  mkdirSync(join(project, 'new/photos'), { recursive: true })
+  const fills = 'echo x > new/thesis.docx'
+  for (const copy of ['cp -r new/. .', 'mv new/* .', 'rsync -a new/ ./', `cp -r ${data}/new/. .`])
+    expect([copy, await judge(`mkdir -p ${data}/new; tar xf a.tar -C new && ${copy}`)]).toMatchObject([
+      copy,
+      { kind: 'confirm', permits: { overwrites: [project] } },
+    ])
+  expect(await judge(`${fills} && cp -r new/. .`)).toMatchObject({ kind: 'confirm' })
+  for (const copy of ['cp -r new/. photos', 'cp new/thesis.docx .', 'mv new old', 'cp -r photos/. new'])
+    expect([copy, await judge(`${fills} && ${copy}`)]).toEqual([copy, undefined])
   writeFileSync(join(project, 'film.mp4'), Buffer.alloc(60_000_000))
   expect(await judge('echo > film.mp4')).toMatchObject({ reason: expect.stringContaining('film.mp4') })
 })

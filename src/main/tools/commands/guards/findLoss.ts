@@ -13,6 +13,7 @@ import type { Effect, FileEffect, GitEffect, LastingEffect, LastingKind } from '
 import { entriesAt, entriesOf } from '../effects/affectedEntries'
 import { effectsOf } from '../effects/effectsOf'
 import { createsFolder, redirectEffects } from '../effects/fileEffects'
+import { isCopying } from '../effects/fileRules'
 import { programOf } from '../programs/programs'
 import { readCommands } from '../reading/readCommands'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
@@ -328,9 +329,11 @@ class LossJudge {
     // A name that contains the date, for example, is a new one.
     const isNewName = !isFixed && !path.includes(unknownPart) && !/[*?[]/.test(effect.target.raw)
     if (!findUnkept || isNewName || (!isFixed && !this.isWrittenByAgent(call))) return undefined
-    const entries = entriesOf({ ...effect, places: [path] }, call)
+    const entries = entriesOf({ ...effect, places: [path] }, call, this.commands)
     const allowed = permissions?.overwrites ?? []
-    const lost = (await this.unkept.at(isFixed ? entries.filter(isFile) : entries)).filter((file) => {
+    // A folder stands for files in it that are only known at runtime.
+    const mayBeUnknown = !isFixed || (isCopying(call.name) && this.isWrittenByAgent(call))
+    const lost = (await this.unkept.at(mayBeUnknown ? entries : entries.filter(isFile))).filter((file) => {
       const found = entryAt(file)
       return (
         found &&
@@ -365,7 +368,7 @@ class LossJudge {
   /** Returns the existing files and folders in the task's folders that the command would change, except generated ones. */
   private namedEntries(): string[] {
     const entries = this.commands.flatMap((call) =>
-      effectsOf(call).flatMap((effect) => ('places' in effect ? entriesOf(effect, call) : [])),
+      effectsOf(call).flatMap((effect) => ('places' in effect ? entriesOf(effect, call, this.commands) : [])),
     )
     return entries.filter((path) => {
       const root = this.rootOf(path)
