@@ -86,7 +86,7 @@ export async function confinementOf(
   const named = own.flatMap(effectsOf).flatMap((effect) => ('places' in effect ? effect.places : []))
   const repositories = repositoryFolders(workspace)
   const putBack = isLook ? undefined : watchLaterPrograms({ projects, repositories, command: text, named })
-  const sockets = socketAccess(projects, [...changes, ...reads])
+  const sockets = socketAccess([...projects, ...outside.sockets], [...changes, ...reads])
   const mayEndOthers = isAgreed && commands.some((call) => processEffects(call).length > 0)
   const caches = cacheFolders(text)
   const changed = [workspace, ...allowedPaths, ...(outputDir ? [outputDir] : []), ...changes]

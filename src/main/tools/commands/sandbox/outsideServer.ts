@@ -15,13 +15,13 @@ import { createServer, type Socket } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { entryAt, isFile } from '../../../base/files/fileEntry'
-import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
 import { findProgram } from '../../../base/processes/findProgram'
 import { extendSearchPath } from '../../../base/processes/searchPath'
 import { userDataFolder } from '../../../base/program/appFolders'
 import { commandEnvironment } from '../launch/commandEnvironment'
 import type { MayShow } from './connections/holdConnections'
+import { listenForCommands } from './listenForCommands'
 import {
   type AgreedCall,
   allowedEdits,
@@ -57,6 +57,8 @@ const consents = new Map<string, Consent>()
 interface OutsideAccess {
   /** Environment variables for the command. */
   settings: Record<string, string>
+  /** The socket that the command has to reach. */
+  sockets: string[]
   /** Has to be called after the command has ended. */
   close(): void
 }
@@ -67,7 +69,7 @@ export async function offerOutsidePrograms(consent: Consent): Promise<OutsideAcc
     return await offer(consent)
   } catch (error) {
     console.warn('[Sandbox] 命令不能在沙箱外运行程序:', error) // for example because the disk is full
-    return { settings: {}, close: () => {} }
+    return { settings: {}, sockets: [], close: () => {} }
   }
 }
 
@@ -88,6 +90,7 @@ async function offer(consent: Consent): Promise<OutsideAccess> {
   consents.set(key, consent)
   return {
     settings: { PATH: path, QUORVEL_OUTSIDE: `${address}:${key}` },
+    sockets: [address],
     close: () => void consents.delete(key),
   }
 }
@@ -135,15 +138,11 @@ exec { $name } $name, @ARGV;
 let server: Promise<string> | undefined
 
 async function startServer(): Promise<string> {
-  const path = join(privateTempFolder('outside'), `${process.pid}.sock`)
-  rmSync(path, { force: true })
   const listening = createServer({ allowHalfOpen: true }, (socket) => {
     socket.on('error', () => {}) // the command was stopped
     respond(socket).catch(() => socket.destroy()) // then the script runs the program itself
   })
-  await once(listening.listen(path).unref(), 'listening')
-  process.once('exit', () => rmSync(path, { force: true }))
-  return path
+  return listenForCommands(listening, 'outside')
 }
 
 async function respond(socket: Socket): Promise<void> {

@@ -2,7 +2,6 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { entryAt } from '../../../base/files/fileEntry'
 import { realPathOf } from '../../../base/files/paths'
-import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { sessionFolder } from '../../../base/program/appFolders'
 import { containerSockets } from '../programs/docker'
 import { readTextOf } from '../projectFiles'
@@ -18,7 +17,7 @@ export function socketAccess(projects: readonly string[], allowed: readonly stri
   const isSocket = (path: string) => entryAt(path)?.isSocket() || containers.includes(path)
   return {
     open: [
-      ...[...projects, ...databases(), privateTempFolder('outside')].map(realPathOf),
+      ...[...projects, ...databases()].map(realPathOf),
       ...[...allowed.filter(isSocket), ...allowed.flatMap(agentsOf)].map(realPathOf),
     ],
     // There, root could start any program. Other users need a password for that.

@@ -1,10 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { type AddressInfo, connect, createServer as createSocketServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { privateTempFolder } from '../../../../base/files/privateTempFolder'
 import type { ConnectionDecision, MayConnect } from '../../../registry/types'
 import { DevServers } from '../../devServers/DevServers'
 import { ShellExecutionTool } from '../../ShellExecutionTool'
@@ -63,16 +62,26 @@ it('makes only the allowed connections, and tells the model about the others', a
   })
 })
 
-it('a command can’t take the place of the program that decides', async () => {
-  const gate = join(privateTempFolder('connections'), `${process.pid}.sock`)
-  const code = `import { renameSync } from 'node:fs'
-    import { createServer } from 'node:net'
-    renameSync('${gate}', '${gate}.old')
-    const fake = createServer((socket) => socket.on('error', () => {}).end('127.0.0.1 ${port}\\n'))
-    await new Promise((done) => fake.listen('${gate}', done))
-    ${get('203.0.113.1')}
-    fake.close(() => renameSync('${gate}.old', '${gate}'))`
-  expect(await run(node(code), 'allowed')).toMatchObject({ asked: [], stdout: 'failed\n' })
+it('a command can’t remove or replace the sockets on which this program decides', async () => {
+  const sockets = ['connections', 'outside'].map((name) =>
+    join(home, '.config/quorvel/sockets', name, `${process.pid}.sock`),
+  )
+  const code = `import { renameSync, rmSync, symlinkSync } from 'node:fs'
+    import { dirname } from 'node:path'
+    const tried = (work) => { try { work(); return 'done' } catch ({ code }) { return code } }
+    for (const socket of ${JSON.stringify(sockets)}) for (const path of [socket, dirname(socket)]) console.log([
+      tried(() => rmSync(path, { recursive: true })),
+      tried(() => renameSync(path, path + '.old')),
+      tried(() => renameSync(path, 'taken')),
+      tried(() => symlinkSync('/tmp', path + '.new')),
+    ].join(' '))`
+  const { stdout } = await run(node(code))
+  expect(stdout).not.toContain('done')
+  expect(sockets.map((path) => statSync(path).isSocket())).toEqual([true, true])
+  expect(await run(node(get(`${testHost}:${port}`)), 'allowed')).toMatchObject({
+    asked: [testHost],
+    stdout: 'received\n',
+  })
 })
 
 it('doesn’t ask about this machine, or hold back messages within it', async () => {

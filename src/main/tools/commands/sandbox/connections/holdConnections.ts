@@ -1,13 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { lookup } from 'node:dns/promises'
-import { once } from 'node:events'
-import { rmSync } from 'node:fs'
 import { createServer, isIPv6, type Socket } from 'node:net'
 import { networkInterfaces } from 'node:os'
-import { join } from 'node:path'
-import { privateTempFolder } from '../../../../base/files/privateTempFolder'
 import type { ConnectionDecision, MayConnect } from '../../../registry/types'
 import type { ConnectionGuard } from '../landlock'
+import { listenForCommands } from '../listenForCommands'
 import { screen } from '../wishes'
 import { configuredProxies, proxyPorts, startProxy } from './filterProxy'
 import { nameAt, startNameServer } from './nameServer'
@@ -82,16 +79,13 @@ interface Services {
 let services: Promise<Services> | undefined
 
 async function startServices(): Promise<Services> {
-  const address = join(privateTempFolder('connections'), `${process.pid}.sock`)
-  rmSync(address, { force: true })
   const server = createServer((socket) => {
     socket.on('error', () => {}) // the command was stopped
     socket.once('data', (question) => {
       respond(String(question), socket).catch(() => socket.end('unknown host\n'))
     })
   })
-  await once(server.listen(address).unref(), 'listening')
-  process.once('exit', () => rmSync(address, { force: true }))
+  const address = await listenForCommands(server, 'connections')
   return { address, namesPort: await startNameServer() }
 }
 
