@@ -1,8 +1,8 @@
-import { stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage, ShownImage } from '../../models/request/types'
-import { markedPaths } from '../../tools/registry/imageMarker'
+import { digestOf, markedPaths, shownDigest } from '../../tools/registry/imageMarker'
 import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolResult } from '../../tools/registry/types'
 import { runningTask } from '../task/runningTasks'
@@ -27,15 +27,16 @@ export function collectMarkedImages(messages: LLMMessage[]): string[] {
   return [...new Set(paths)].filter((path) => !shownByTools || shownByTools.has(path))
 }
 
-/** Returns the images at the given paths, without those that no longer exist. */
+/** Returns the images at the given paths, without those that were deleted or replaced since a tool has shown them. */
 export async function imagesAt(paths: string[]): Promise<ShownImage[]> {
-  const images = paths.map((path) =>
-    stat(path).then(
-      ({ mtimeMs }) => ({ path, mtimeMs }),
-      () => undefined,
-    ),
-  )
-  return (await Promise.all(images)).filter((image) => image !== undefined)
+  const images = await Promise.all(paths.map((path) => imageAt(path).catch(() => undefined)))
+  return images.filter((image) => image !== undefined)
+}
+
+async function imageAt(path: string): Promise<ShownImage | undefined> {
+  const { mtimeMs } = await stat(path)
+  const digest = digestOf(await readFile(path))
+  return digest === (shownDigest(path) ?? digest) ? { path, mtimeMs, digest } : undefined
 }
 
 /**

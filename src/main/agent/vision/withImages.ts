@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { imageProblem } from '../../models/request/imageProblem'
 import { withoutImages } from '../../models/request/refusedImages'
 import type { ImageBlock, LLMMessage, ProviderConfig, ShownImage } from '../../models/request/types'
-import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
+import { digestOf, imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import { runningTask } from '../task/runningTasks'
 
 /**
@@ -48,9 +48,9 @@ async function withImageBlocks(message: LLMMessage): Promise<LLMMessage> {
  * Returns an image as a content block, or undefined if its type isn't supported or the file has changed. Cached for the
  * duration of the task.
  */
-async function readImage({ path, mtimeMs }: ShownImage): Promise<ImageBlock | undefined> {
+async function readImage({ path, mtimeMs, digest }: ShownImage): Promise<ImageBlock | undefined> {
   const blocks = runningTask()?.images.blocks
-  const key = `${path}@${mtimeMs}`
+  const key = `${path}@${mtimeMs}@${digest}`
   const cached = blocks?.get(key)
   if (cached) return cached
   try {
@@ -58,7 +58,7 @@ async function readImage({ path, mtimeMs }: ShownImage): Promise<ImageBlock | un
     if (file.mtimeMs !== mtimeMs || file.size === 0 || file.size > MAX_IMAGE_BYTES) return undefined
     const bytes = await readFile(path)
     const image = imageTypeOf(bytes)
-    if (!image) return undefined
+    if (!image || (digest && digest !== digestOf(bytes))) return undefined
     const url = `data:${image.mimeType};base64,${bytes.toString('base64')}`
     const block: ImageBlock = { type: 'image_url', image_url: { url } }
     blocks?.set(key, block)

@@ -93,10 +93,12 @@ export interface Exchange extends ConversationSummary {
   changed?: string[]
 }
 
-/** The image file that the model was shown. The time reveals whether the file was replaced since. */
+/** The image file that the model was shown. The time and the digest reveal whether the file was replaced since. */
 export interface ShownImage {
   path: string
   mtimeMs: number
+  /** Undefined if an earlier version has stored the message. */
+  digest?: string
 }
 
 /** The model's thinking in an answer, in the form in which its service wants it back with the answer. */

@@ -103,17 +103,17 @@ export class FileReadTool extends FileTool<Args> {
     const drawn = await readPages({ ...document, pages })
     if (drawn.length === 0) return { note: editingNote(document.name) }
     const folder = await mkdtemp(join(privateTempFolder('pages'), 'pdf-'))
-    const shownImages = await Promise.all(
+    const images = await Promise.all(
       drawn.map(async ({ number, png }) => {
         const file = join(folder, `${number}.png`)
         await writeFile(file, png)
-        return file
+        return { file, marker: imageMarker(file, png) }
       }),
     )
     const names = drawn.map(({ number }) => number).join('、')
     const more = hasMore ? `其余的扫描页请从第 ${pages.at(-1)! + 1} 页所在的行开始，用 offset 继续读取。` : ''
-    const note = `第 ${names} 页是扫描的图片，下一轮会附上给你看（模型能看图时）。${more}${shownImages.map(imageMarker).join('')}`
-    return { shownImages, note }
+    const note = `第 ${names} 页是扫描的图片，下一轮会附上给你看（模型能看图时）。${more}${images.map(({ marker }) => marker).join('')}`
+    return { shownImages: images.map(({ file }) => file), note }
   }
 }
 

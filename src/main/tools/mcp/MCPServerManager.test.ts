@@ -7,7 +7,6 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { isProcessAlive } from '../../base/processes/processTree'
 import { BaseTool } from '../registry/BaseTool'
-import { imageMarker } from '../registry/imageMarker'
 import { ToolRegistry } from '../registry/ToolRegistry'
 import type { ToolResultRecord } from '../registry/types'
 import { bridgeMCPTools } from './bridgeMCPTools'
@@ -106,7 +105,7 @@ it('offers the tools of a server beside the built-in ones, and reports its error
   const drawn = (await registry.executeTool('echo', { draws: true })) as ToolResultRecord
   expect(drawn).toEqual({
     content: [
-      { type: 'text', text: imageMarker(drawn.shownImages?.[0] ?? '') },
+      { type: 'text', text: `[[image:${drawn.shownImages?.[0]}]]` },
       { type: 'text', text: '（audio/wav 内容，无法显示）' },
     ],
     shownImages: [expect.stringMatching(/\.png$/)],

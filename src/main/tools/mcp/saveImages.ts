@@ -38,7 +38,7 @@ async function saveImage(part: unknown): Promise<{ part: unknown; path?: string 
   const path = join(mcpImageFolder(), `${name}.${image.extension}`)
   await mkdir(mcpImageFolder(), { recursive: true })
   await writeFile(path, bytes)
-  return { part: textPart(imageMarker(path)), path }
+  return { part: textPart(imageMarker(path, bytes)), path }
 }
 
 const textPart = (text: string) => ({ type: 'text', text })

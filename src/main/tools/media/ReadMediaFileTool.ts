@@ -1,6 +1,7 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { messageOf } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
+import { withOpened } from '../../base/files/openChecked'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import { resolveToolPath } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
@@ -46,14 +47,17 @@ export class ReadMediaFileTool extends BaseTool {
     if (!file.isFile()) throw new Error(`不是文件: ${path}`)
     if (file.size === 0) throw new Error(`图片是空文件: ${path}`)
     if (file.size > MAX_IMAGE_BYTES) throw new Error(`图片超过 6 MB，请先缩小它再查看: ${path}`)
-    const image = imageTypeOf(await read(() => readFile(path)))
+    // A command may have put a link there since the path was checked.
+    const checkPlace = (place: string) => void resolveToolPath(place, context, 'read')
+    const bytes = await read(() => withOpened(path, checkPlace, (opened) => opened.readFile()))
+    const image = imageTypeOf(bytes)
     if (!image) throw new Error(`不支持的图片格式（仅支持 png/jpg/jpeg/webp/gif）: ${path}`)
     return {
       success: true,
       path,
       mediaType: image.mimeType,
       sizeBytes: file.size,
-      note: `图片会在下一轮附上。${imageMarker(path)}`,
+      note: `图片会在下一轮附上。${imageMarker(path, bytes)}`,
     }
   }
 }

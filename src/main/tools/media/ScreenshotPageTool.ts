@@ -100,7 +100,7 @@ export class ScreenshotPageTool extends BaseTool {
         url,
         viewport: `${width}x${height}`,
         sizeBytes: png.length,
-        note: `${blockedNote([...blocked].sort())}截图会在下一轮附上。${imageMarker(path)}`,
+        note: `${blockedNote([...blocked].sort())}截图会在下一轮附上。${imageMarker(path, png)}`,
       }
     } catch (error) {
       throw new Error(signal?.aborted ? '任务已取消，跳过截图' : `截图失败: ${messageOf(error)}`, {

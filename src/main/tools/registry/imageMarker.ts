@@ -1,12 +1,27 @@
+import { createHash } from 'node:crypto'
+import { resolve } from 'node:path'
+
 /** The maximum size of images that are sent to models. */
 export const MAX_IMAGE_BYTES = 6_291_456
 
 const marker = /\[\[\s*image\s*:\s*([^[\]\r\n]+?)\s*\]\]/g
 
-/** Returns a marker for a tool's result. The image at that path is attached to the next request to the model. */
-export function imageMarker(path: string): string {
+/** The digests of the images that tools have shown, by their paths. */
+const shown = new Map<string, string>()
+
+/**
+ * Returns a marker for a tool's result. The image at that path is attached to the next request to the model, but only if it
+ * still has the content that the tool has checked: a command could replace it by a link to a file outside.
+ */
+export function imageMarker(path: string, bytes: Uint8Array): string {
+  shown.set(resolve(path), digestOf(bytes))
   return `[[image:${path.replace(/[%[\]]/g, encodeURIComponent)}]]`
 }
+
+export const digestOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
+
+/** Returns the digest of the image that a tool has shown. */
+export const shownDigest = (path: string): string | undefined => shown.get(path)
 
 /** Returns the paths of all image markers in a text. */
 export function markedPaths(text: string): string[] {
