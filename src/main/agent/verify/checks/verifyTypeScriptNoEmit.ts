@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { copyFile, rename } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { foldersUpFrom } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
@@ -50,9 +50,10 @@ async function runCompiler(
   if (!canContinue(program)) return start()
   const name = `${createHash('sha256').update(original).digest('hex').slice(0, 32)}.tsbuildinfo`
   const [kept, used] = [join(privateTempFolder('types'), name), join(folder, name)]
-  await copyFile(kept, used).catch(() => {}) // there is none before the first check
+  // Moved, not copied: a command could have put a link there, and a copy would contain the file outside.
+  await rename(kept, used).catch(() => {}) // there is none before the first check
   const result = await start('--incremental', '--tsBuildInfoFile', name)
-  await rename(used, kept).catch(() => {}) // the compiler was stopped; the next one starts anew
+  await rename(used, kept).catch(() => {}) // the first check was stopped; the next one starts anew
   return result
 }
 

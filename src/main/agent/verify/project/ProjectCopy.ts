@@ -245,6 +245,7 @@ async function copyPart({ paths, into }: Part): Promise<void> {
 /** Deletes copies older than an hour, which a killed program has left. */
 async function removeStaleCopies(copies: string): Promise<void> {
   for (const name of await readdir(copies)) {
+    if (!/^run-\w+$/.test(name)) continue // a command could have put a link to another folder there
     const copy = join(copies, name)
     if ((entryAt(copy)?.mtimeMs ?? Infinity) < Date.now() - 3_600_000)
       await rm(copy, { recursive: true, force: true })

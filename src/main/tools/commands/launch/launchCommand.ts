@@ -1,7 +1,7 @@
 import { shellQuoted } from '../../../base/text/shellQuoted'
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { constants, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
@@ -10,7 +10,6 @@ import { extendSearchPath } from '../../../base/processes/searchPath'
 import { USER_SHELL } from '../../../base/processes/userShell'
 import { OutputDecoder } from '../../../workspace/files/OutputDecoder'
 import type { Exited, Serving, Stopped } from '../commandOutcome'
-import { readTextOf } from '../projectFiles'
 import { confined, type Confinement } from '../sandbox/landlock'
 import type { Command, RunInFolder, RunOptions } from '../types'
 import { commandEnvironment } from './commandEnvironment'
@@ -122,7 +121,7 @@ function withFolderReport(line: string, file: string): string {
 
 function readReport(file: string | undefined): Pick<Exited, 'folder' | 'exitCodeBeforePipe'> {
   if (!file) return {}
-  const text = readTextOf(file, isWindows ? 'utf16le' : 'utf8').replace(/\r?\n$/, '')
+  const text = reportIn(file).replace(/\r?\n$/, '')
   rmSync(file, { force: true })
   if (isWindows) return text ? { folder: text } : {}
   const [statuses = '', ...rest] = text.split('\n')
@@ -130,6 +129,16 @@ function readReport(file: string | undefined): Pick<Exited, 'folder' | 'exitCode
   const exitCodes = statuses.split(' ').map(Number).slice(0, -1)
   const exitCodeBeforePipe = exitCodes.find((code) => code !== 0 && code !== closedPipe)
   return { ...(folder && { folder }), ...(exitCodeBeforePipe && { exitCodeBeforePipe }) }
+}
+
+/** Reads a report. The command could have put a link to another file there, or a pipe, for which this program would wait. */
+function reportIn(file: string): string {
+  const flag = isWindows ? 'r' : constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
+  try {
+    return readFileSync(file, { encoding: isWindows ? 'utf16le' : 'utf8', flag: flag as string })
+  } catch {
+    return ''
+  }
 }
 
 /** The exit code of a program whose reader, such as `head`, has read enough. */

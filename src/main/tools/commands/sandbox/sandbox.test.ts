@@ -66,6 +66,11 @@ async function run(command: string, permits: Partial<Permissions> = {}, mayConne
   return { ...(await tool.execute({ command }, { ...context, onOutsidePath })), blocked }
 }
 
+it('doesn’t wait for a pipe that a command has left in place of its report', async () => {
+  const command = `file=$(trap | grep -o "/[^' ]*/folders/[0-9a-f-]*"); trap - EXIT; mkfifo "$file" && echo left`
+  expect(await run(command)).toMatchObject({ stdout: expect.stringMatching('left') })
+})
+
 /** Returns a command line that hides its content, so that only the sandbox can stop it. */
 const hidden = (line: string) => `sh -c "$(echo ${Buffer.from(line).toString('base64')} | base64 -d)"`
 
