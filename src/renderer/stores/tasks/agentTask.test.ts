@@ -195,7 +195,7 @@ it('a stored task that neither ended nor runs counts as interrupted', async () =
 })
 
 it('the duration of a task is unknown if a tool call was interrupted', async () => {
-  const { restoreFromEvents } = await import('./readTask')
+  const { restoreFromEvents } = await import('./restoreFromEvents')
   expect(restoreFromEvents(bare, [call('tool_call'), call('tool_result')]).durationMs).toBe(0)
   expect(restoreFromEvents(bare, [call('tool_call')]).durationMs).toBeUndefined()
 })

@@ -5,6 +5,7 @@ import type { FileChangeInfo } from '../../../shared/agent/work'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { countUsage, recordUsage } from '../recordUsage'
 import { claimTask, releaseTask } from './taskOwner'
+import { restoreFromEvents } from './restoreFromEvents'
 import { isOver, withEvent, updateTaskStatus, type AgentTask, type TaskFileChange } from './agentTask'
 
 const INTERRUPTED = '程序退出时，这个任务还没有完成'
@@ -71,15 +72,6 @@ function storeRestored(task: AgentTask): AgentTask {
   releaseTask(task.id)
   hostApi.database.update('agent_tasks', task.id, { ...task }).catch(() => {})
   return task
-}
-
-/** Restores a task from its events. */
-export function restoreFromEvents(stored: AgentTask, events: AgentEvent[]): AgentTask {
-  const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
-  const restored = events.reduce(withEvent, bare)
-  const last = restored.steps.at(-1)
-  const isKnown = last && last.type !== 'tool_call' // nobody knows how long an interrupted call has run
-  return { ...restored, durationMs: isKnown ? last.timestamp - restored.createdAt : undefined }
 }
 
 /** Creates a task from a stored record. The record store replaces the times with ISO strings. */
