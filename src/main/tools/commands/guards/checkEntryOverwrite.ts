@@ -24,16 +24,15 @@ export function checkEntryOverwrite(
   commands: readonly ShellCommand[],
   workspace: string,
 ): string | undefined {
-  const targets = commands
-    .flatMap((call) =>
-      isCopy(call)
-        ? fileEffects(call).filter(({ places }) => !isEdited(places[0], commands))
-        : redirectEffects(withoutAppending(call)),
-    )
-    .flatMap(({ kind, places }) => (kind === 'write' ? places : []))
-  const found = targets.find(
-    (path) => isProtected(basename(path)) && isSubPath(workspace, path) && isFile(path),
-  )
+  const isEntry = (path: string) => isProtected(basename(path)) && isSubPath(workspace, path) && isFile(path)
+  const found = commands
+    .flatMap((call) => {
+      const effects = isCopy(call) ? fileEffects(call) : redirectEffects(withoutAppending(call))
+      const overwrites = effects.filter(({ kind, places }) => kind === 'write' && places.some(isEntry))
+      return isCopy(call) ? overwrites.filter(({ places }) => !isEdited(places[0], commands)) : overwrites
+    })
+    .flatMap(({ places }) => places)
+    .find(isEntry)
   const name = found && basename(found)
   return (
     name &&

@@ -12,10 +12,10 @@ const maxScriptBytes = 300_000
  */
 export function scriptReader({ workspace, allowedPaths }: CommandPlace) {
   return (path: string): string | undefined => {
-    const isReadable = isPathAllowed(path, workspace, allowedPaths) || isPathAllowed(path, tmpdir())
-    if (!isReadable || /[\\/](?:node_modules|\.venv|site-packages)[\\/]/.test(path)) return undefined
+    if (/[\\/](?:node_modules|\.venv|site-packages)[\\/]/.test(path)) return undefined
     const found = entryAt(path)
     if (!found?.isFile() || found.size > maxScriptBytes) return undefined
+    if (!isPathAllowed(path, workspace, allowedPaths) && !isPathAllowed(path, tmpdir())) return undefined
     const text = readTextOf(path)
     return text.includes('\0') ? undefined : text
   }
