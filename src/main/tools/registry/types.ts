@@ -146,7 +146,10 @@ export interface CallEffects {
   deletes: string[]
   /** Further paths in the arguments that the call may change. In very large folders, only these are backed up. */
   named?: string[]
-  /** The files and folders that a command deletes itself, without the scripts of the project. */
+  /**
+   * The files and folders that a command deletes itself, without the scripts of the project. Those that it searches for
+   * are given by a pattern with "**".
+   */
   removes?: string[]
   /** Whether the call certainly changes no existing files but those in `named`. */
   changesOnlyNamed?: boolean

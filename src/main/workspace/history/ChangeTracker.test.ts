@@ -317,6 +317,20 @@ it.each([
   if (restored.length === 1) expect(text('dist/app.js')).toBe('new\n')
 })
 
+it('restores only what find deletes among build results of the whole folder', async () => {
+  run('echo dist > .gitignore; mkdir -p dist/a web/dist; echo 1 > dist/a/own.log; echo 2 > web/dist/b.log')
+  run('echo 3 > dist/app.js')
+  const end = await newTracker().begin({ ...call('task'), deleted: [join(workspace, '**/*.log')] })
+  run('find . -name "*.log" -delete; rm dist/app.js')
+  const { changes } = await end()
+  expect(changes.map(({ path }) => path).toSorted()).toEqual(
+    ['dist', 'web/dist'].map((name) => join(workspace, name)),
+  )
+  expect(await undo(changes)).toMatchObject({ left: [] })
+  expect([text('dist/a/own.log'), text('web/dist/b.log')]).toEqual(['1\n', '2\n'])
+  expect(existsSync(join(workspace, 'dist/app.js'))).toBe(false)
+})
+
 it('frees the space of deleted files on request', async () => {
   const tracker = newTracker()
   const end = await tracker.begin(call('task'))

@@ -13,7 +13,8 @@ import {
 } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
-import { entryPathOf, isNamedInside } from '../../base/files/paths'
+import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
+import { globMatcher } from '../../base/text/glob'
 import { bytesOf, pathOf } from './bytePaths'
 import { copiesIn } from './CopyStore'
 import { isInLeftOut, mayHoldOwnFiles } from './leftOut'
@@ -32,20 +33,25 @@ export class DeletedBuilds {
     private readonly ownData: string,
   ) {}
 
-  /** Keeps the build results at and below these paths. Also returns messages for the user about those that can't be kept. */
+  /**
+   * Keeps the build results at and below these paths, which may contain "**". Also returns messages for the user about
+   * those that can't be kept.
+   */
   keep(folders: readonly string[], deleted: readonly string[]): { builds: KeptBuild[]; problems: string[] } {
-    const entries = deleted.map(entryPathOf)
-    const found = folders.flatMap((folder) => {
-      const inside = entries.filter((path) => path !== folder && isNamedInside(folder, path))
-      return buildsAt({ folder, paths: inside, ownData: this.ownData })
-    })
+    const found = new Map<string, Test[]>()
+    for (const { path, isDeleted } of deleted.map(readDeleted))
+      for (const folder of folders) {
+        if (!isNamedInside(folder, path) || (path === folder && isDeleted === isAny)) continue
+        for (const build of buildsAt({ folder, paths: [path], ownData: this.ownData }))
+          found.set(build, [...(found.get(build) ?? []), isDeleted])
+      }
     const problems: string[] = []
-    const builds = [...new Set(found)].flatMap((path) => {
+    const builds = [...found].flatMap(([path, tests]) => {
       const place = join(this.store, 'replaced', randomBytes(8).toString('hex'), basename(path))
       try {
         mkdirSync(dirname(place), { recursive: true, mode: 0o700 })
         const left = { files: maxFiles }
-        link(path, place, left)
+        link(path, place, left, (entry) => tests.some((isDeleted) => isDeleted(entry)))
         if (left.files < maxFiles) return { path, copy: relative(copiesIn(this.store), place) }
       } catch {
         // There are too many files, or the disk is full.
@@ -82,6 +88,20 @@ export class DeletedBuilds {
   }
 }
 
+type Test = (path: string) => boolean
+const isAny: Test = () => true
+
+/** Returns the folder in which something is deleted, and a test for it. */
+function readDeleted(entry: string): { path: string; isDeleted: Test } {
+  if (!entry.includes('**')) return { path: entryPathOf(entry), isDeleted: isAny }
+  const start = entry.lastIndexOf(sep, entry.search(/[*?]/))
+  const path = realPathOf(entry.slice(0, start) || sep)
+  // The matcher has no character classes. Keeping too much does no harm.
+  const pattern = entry.slice(start + 1).replace(/\[[^\]]*\]/g, '*')
+  const isMatch = globMatcher(pattern)
+  return { path, isDeleted: (file) => isMatch(relative(path, file).split(sep).join('/')) }
+}
+
 /** Returns the outermost files and folders at and below some paths that are build results. */
 function buildsAt({
   folder,
@@ -113,13 +133,17 @@ function sizeOf(path: string): number {
   return readdirSync(path).reduce((sum, name) => sum + sizeOf(join(path, name)), 0)
 }
 
-function link(from: string, to: string, left: { files: number }): void {
+/** Links a file, or those in a folder that will be deleted by themselves or with a folder. */
+function link(from: string, to: string, left: { files: number }, isDeleted: Test): void {
   const found = lstatSync(from)
+  const isWhole = isDeleted(from)
   if (found.isDirectory()) {
     mkdirSync(to, { mode: (found.mode & 0o7777) | 0o700 })
-    for (const name of readdirSync(from)) link(join(from, name), join(to, name), left)
+    for (const name of readdirSync(from))
+      link(join(from, name), join(to, name), left, isWhole ? isAny : isDeleted)
     return
   }
+  if (!isWhole) return
   if (left.files-- <= 0) throw new Error('too many files')
   if (found.isSymbolicLink()) symlinkSync(readlinkSync(from), to)
   else if (found.isFile()) linkOrCopy(from, to)

@@ -36,9 +36,13 @@ export function affectedEntries(
   const isInside = (path: string) => [workspace, ...allowedPaths].some((each) => isNamedInside(each, path))
   const changed = changes.map(({ path }) => path).filter((path) => isInside(path) || !isScratch(path))
   const removed = changes.filter(({ effect, call }) => effect.kind === 'delete' && !call.isOwnScript)
+  const removedBy = ({ path, effect }: { path: string; effect: FileEffect }) => {
+    const patterns = effect.places.filter((place) => place.includes('**') && !place.includes(unknownPart))
+    return patterns.length > 0 ? patterns : [path]
+  }
   return {
     named: [...new Set([...changed, ...commands.flatMap(mentionedFiles).filter(isInside)])],
-    removes: [...new Set(removed.map(({ path }) => path).filter(isInside))],
+    removes: [...new Set(removed.flatMap(removedBy).filter(isInside))],
   }
 }
 

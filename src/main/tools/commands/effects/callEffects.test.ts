@@ -1,4 +1,5 @@
 import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { callEffects } from './callEffects'
 
@@ -62,4 +63,15 @@ it.each([
   ['patch -p1 < a.diff', false],
 ])('whether %s changes only the files that it names: %s', (line, expected) => {
   expect(callEffects(line, { folder: tmpdir(), workspace: tmpdir() }).changesOnlyNamed).toBe(expected)
+})
+
+it.each([
+  ["find . -name '*.log' -delete", ['**/*.log']],
+  ['find web -type f -exec rm {} +', ['web/**']],
+  ['rm -rf dist; rm a.txt', ['dist', 'a.txt']],
+])('%s deletes %j', (line, expected) => {
+  const folder = join(tmpdir(), 'none')
+  expect(callEffects(line, { folder, workspace: folder }).removes).toEqual(
+    expected.map((name) => join(folder, name)),
+  )
 })
