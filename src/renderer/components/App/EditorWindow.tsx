@@ -9,11 +9,11 @@ import { ChatWindow } from '../ChatWindow/ChatWindow'
 import { Questions } from '../controls/overlays/ask'
 import { showToast, Toast } from '../controls/overlays/Toast'
 import { useMenuState } from '../controls/menuBar/useMenuState'
-import { openFolder, useFolder } from '../Workspace/folder/useFolder'
+import { openFolder, useFolder } from '../EditorPage/folder/useFolder'
 import { useEscapeSignal, useFullscreen } from './hostEvents'
 import { ErrorBoundary } from './ErrorBoundary'
 import { Loading } from './Loading'
-import { WorkspacePage } from './pages'
+import { EditorPage } from './pages'
 import { useDialogs } from './useDialogs'
 import { useTaskNotifications } from './useTaskNotifications'
 
@@ -38,7 +38,7 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
     <div className="app-container">
       <main className="main-content">
         <Suspense fallback={<Loading />}>
-          <WorkspacePage
+          <EditorPage
             isShown
             onOpenSettings={openSettings}
             chatPanel={

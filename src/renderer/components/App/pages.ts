@@ -24,15 +24,15 @@ const UsagePage = lazyPart(async () => (await import('../Usage/UsagePage')).Usag
  * Not a `lazyPart`, because the code editor is larger than
  * everything else and should only be loaded on demand.
  */
-export const WorkspacePage = lazy(async () => ({
-  default: (await import('../Workspace/WorkspacePage')).WorkspacePage,
+export const EditorPage = lazy(async () => ({
+  default: (await import('../EditorPage/EditorPage')).EditorPage,
 }))
 
 /** All views except the chat are loaded later. */
 const PAGES: Partial<Record<ViewId, ViewPage>> = {
   chat: { Page: ChatWindow, staysMounted: true },
   ...(AGENTS_PAGE_ENABLED && { agents: { Page: lazyPart(loadAgentsPage) } }),
-  workspace: { Page: WorkspacePage, staysMounted: true },
+  workspace: { Page: EditorPage, staysMounted: true },
   skills: { Page: SkillsPage },
   automation: { Page: AutomationPage },
   plugins: { Page: PluginsPage },

@@ -1,5 +1,5 @@
 import { showToast } from '../../controls/overlays/Toast'
-import { WORKSPACE_COMMANDS } from '../commands/workspaceCommands'
+import { EDITOR_COMMANDS } from '../commands/editorCommands'
 import { activeEditor, MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
 import { OPENS_PALETTE } from '../editor/customActions'
 import { refreshTree } from '../explorer/tree/useTree'
@@ -20,20 +20,20 @@ const PALETTE_COMMANDS: PaletteCommand[] = [
     label: '打开文件…',
     category: '文件',
     keys: 'CmdOrCtrl+O',
-    run: WORKSPACE_COMMANDS['file:open'],
+    run: EDITOR_COMMANDS['file:open'],
   },
   {
     id: 'file.openFolder',
     label: '打开文件夹…',
     category: '文件',
-    run: () => WORKSPACE_COMMANDS['file:open-folder'](),
+    run: () => EDITOR_COMMANDS['file:open-folder'](),
   },
   {
     id: 'file.save',
     label: '保存',
     category: '文件',
     keys: 'CmdOrCtrl+S',
-    run: () => (activeTab() ? WORKSPACE_COMMANDS['file:save']() : showToast('⚠️ 没有打开的文件')),
+    run: () => (activeTab() ? EDITOR_COMMANDS['file:save']() : showToast('⚠️ 没有打开的文件')),
   },
   { id: 'file.refreshTree', label: '刷新文件树', category: '文件', run: refreshTree },
   { id: 'file.closeAll', label: '关闭全部标签页', category: '文件', run: closeAllTabs },
@@ -43,19 +43,19 @@ const PALETTE_COMMANDS: PaletteCommand[] = [
       return `${isAutoSaveOn() ? '关闭' : '开启'}自动保存（失焦时保存）`
     },
     category: '文件',
-    run: WORKSPACE_COMMANDS['file:toggle-auto-save'],
+    run: EDITOR_COMMANDS['file:toggle-auto-save'],
   },
-  { id: 'view.explorer', label: '资源管理器', category: '视图', run: WORKSPACE_COMMANDS['view:explorer'] },
+  { id: 'view.explorer', label: '资源管理器', category: '视图', run: EDITOR_COMMANDS['view:explorer'] },
   {
     id: 'view.search',
     label: '搜索',
     category: '视图',
     keys: SEARCH_KEYS,
-    run: WORKSPACE_COMMANDS['view:search'],
+    run: EDITOR_COMMANDS['view:search'],
   },
-  { id: 'view.scm', label: '源代码管理', category: '视图', run: WORKSPACE_COMMANDS['view:scm'] },
-  { id: 'view.run', label: '运行和调试', category: '视图', run: WORKSPACE_COMMANDS['view:run'] },
-  { id: 'view.extensions', label: '扩展', category: '视图', run: WORKSPACE_COMMANDS['view:extensions'] },
+  { id: 'view.scm', label: '源代码管理', category: '视图', run: EDITOR_COMMANDS['view:scm'] },
+  { id: 'view.run', label: '运行和调试', category: '视图', run: EDITOR_COMMANDS['view:run'] },
+  { id: 'view.extensions', label: '扩展', category: '视图', run: EDITOR_COMMANDS['view:extensions'] },
   {
     id: 'view.toggleSidebar',
     get label() {
@@ -63,61 +63,61 @@ const PALETTE_COMMANDS: PaletteCommand[] = [
     },
     category: '视图',
     keys: 'CmdOrCtrl+B',
-    run: WORKSPACE_COMMANDS['window:toggle-sidebar'],
+    run: EDITOR_COMMANDS['window:toggle-sidebar'],
   },
   {
     id: 'search.inFiles',
     label: '在工作区文件中搜索',
     category: '搜索',
     keys: SEARCH_KEYS,
-    run: WORKSPACE_COMMANDS['edit:find-in-files'],
+    run: EDITOR_COMMANDS['edit:find-in-files'],
   },
   {
     id: 'run.currentFile',
     label: '运行当前文件',
     category: '运行',
-    run: WORKSPACE_COMMANDS['run:current-file'],
+    run: EDITOR_COMMANDS['run:current-file'],
   },
   {
     id: 'terminal.runTask',
     label: '运行任务…',
     category: '运行',
     keys: 'CmdOrCtrl+Shift+B',
-    run: WORKSPACE_COMMANDS['terminal:run-task'],
+    run: EDITOR_COMMANDS['terminal:run-task'],
   },
   {
     id: 'view.webPreview',
     label: '预览当前网页',
     category: '运行',
-    run: WORKSPACE_COMMANDS['view:web-preview'],
+    run: EDITOR_COMMANDS['view:web-preview'],
   },
-  { id: 'git.refresh', label: '刷新源代码管理状态', category: 'Git', run: WORKSPACE_COMMANDS['git:refresh'] },
-  { id: 'git.stageAll', label: '暂存所有更改', category: 'Git', run: WORKSPACE_COMMANDS['git:stage-all'] },
+  { id: 'git.refresh', label: '刷新源代码管理状态', category: 'Git', run: EDITOR_COMMANDS['git:refresh'] },
+  { id: 'git.stageAll', label: '暂存所有更改', category: 'Git', run: EDITOR_COMMANDS['git:stage-all'] },
   {
     id: 'git.unstageAll',
     label: '取消暂存所有更改',
     category: 'Git',
-    run: WORKSPACE_COMMANDS['git:unstage-all'],
+    run: EDITOR_COMMANDS['git:unstage-all'],
   },
-  { id: 'git.commit', label: '提交', category: 'Git', run: WORKSPACE_COMMANDS['git:commit'] },
-  { id: 'git.pull', label: '拉取', category: 'Git', run: WORKSPACE_COMMANDS['git:pull'] },
-  { id: 'git.push', label: '推送', category: 'Git', run: WORKSPACE_COMMANDS['git:push'] },
-  { id: 'git.init', label: '初始化仓库', category: 'Git', run: WORKSPACE_COMMANDS['git:init'] },
-  { id: 'run.start', label: '启动调试', category: '运行', keys: 'F5', run: WORKSPACE_COMMANDS['run:start'] },
+  { id: 'git.commit', label: '提交', category: 'Git', run: EDITOR_COMMANDS['git:commit'] },
+  { id: 'git.pull', label: '拉取', category: 'Git', run: EDITOR_COMMANDS['git:pull'] },
+  { id: 'git.push', label: '推送', category: 'Git', run: EDITOR_COMMANDS['git:push'] },
+  { id: 'git.init', label: '初始化仓库', category: 'Git', run: EDITOR_COMMANDS['git:init'] },
+  { id: 'run.start', label: '启动调试', category: '运行', keys: 'F5', run: EDITOR_COMMANDS['run:start'] },
   {
     id: 'run.toggleBreakpoint',
     label: '切换断点',
     category: '运行',
     keys: 'F9',
-    run: WORKSPACE_COMMANDS['run:toggle-breakpoint'],
+    run: EDITOR_COMMANDS['run:toggle-breakpoint'],
   },
-  { id: 'run.panel', label: '打开运行和调试面板', category: '运行', run: WORKSPACE_COMMANDS['view:run'] },
+  { id: 'run.panel', label: '打开运行和调试面板', category: '运行', run: EDITOR_COMMANDS['view:run'] },
   { id: 'terminal.clear', label: '清空终端', category: '终端', run: clearTerminal },
   {
     id: 'terminal.reveal',
     label: '显示终端面板',
     category: '终端',
-    run: WORKSPACE_COMMANDS['view:terminal'],
+    run: EDITOR_COMMANDS['view:terminal'],
   },
 ]
 
@@ -127,7 +127,7 @@ export function paletteCommands(): PaletteCommand[] {
   const actions = editor?.getModel() ? editor.getSupportedActions() : []
   const others = actions.filter(({ id }) => id !== OPENS_PALETTE)
   const isOffered = ({ label, command = '' }: ReturnType<typeof menuCommands>[number]) => {
-    const run = (WORKSPACE_COMMANDS as Record<string, unknown>)[command]
+    const run = (EDITOR_COMMANDS as Record<string, unknown>)[command]
     const action = (MENU_ACTION_MAP as Record<string, string>)[command]
     return (
       PALETTE_COMMANDS.some((known) => known.run === run || known.label === label) ||

@@ -59,7 +59,7 @@ const inTerminalPanel = (act: () => Promise<unknown>) => () => {
 const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 
 /** The editor's commands, by the ids that the menu bar sends. The command palette offers most of them too. */
-export const WORKSPACE_COMMANDS = {
+export const EDITOR_COMMANDS = {
   ...editorCommands,
   // A recently opened folder or file is passed with its path.
   'file:open-folder': ({ path, name }: Record<string, unknown> = {}) =>

@@ -8,7 +8,7 @@ import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
 import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
 import { sendContextToChat } from './commands/sendContextToChat'
-import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
+import { EDITOR_COMMANDS } from './commands/editorCommands'
 import { DebugToolbar } from './debugging/DebugToolbar'
 import { useIsDebugging } from './debugging/useDebug'
 import { useDebugging } from './debugging/useDebugging'
@@ -32,12 +32,12 @@ import { protectTabs } from './tabs/persistence/protectTabs'
 import { OutdatedNotice } from './tabs/OutdatedNotice'
 import { useTabs } from './tabs/useTabs'
 import { WelcomeScreen } from './welcome/WelcomeScreen'
-import './workspace.css'
+import './editorPage.css'
 
 connectLanguageServers()
 const folderOfUnsaved = protectTabs()
 
-interface WorkspacePageProps {
+interface EditorPageProps {
   /** Whether the page is visible. Its keyboard shortcuts work only then. */
   isShown: boolean
   onOpenSettings?(): void
@@ -48,9 +48,9 @@ interface WorkspacePageProps {
 }
 
 /** The code editor page: an open folder with its files, terminals, Git and debugger. */
-export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPanel }: WorkspacePageProps) {
+export function EditorPage({ isShown, onOpenSettings, chatWorkspace, chatPanel }: EditorPageProps) {
   const folder = useFolder(({ folder }) => folder)
-  useMenuCommands(WORKSPACE_COMMANDS, isShown)
+  useMenuCommands(EDITOR_COMMANDS, isShown)
   const sidebarVisible = !useLayout(({ hideExplorer }) => hideExplorer)
   useMenuState({ sidebarVisible, autoSave: useAutoSave() }, isShown)
   useMenuState({ isDebugging: useIsDebugging() && isShown })
