@@ -302,6 +302,14 @@ it('does not blame a change for checks whose programs are not installed', async 
   expect(update.gateResults).toMatchObject({ types: { isUnchecked: true }, test: { isUnchecked: true } })
 })
 
+it('recognizes missing packages from the message of cmd in Chinese, too', async () => {
+  const message = "'vitest' 不是内部或外部命令，也不是可运行的程序\n或批处理文件。"
+  write(project(`console.error(${JSON.stringify(message)}); process.exitCode = 1`))
+  const { update } = await verify({ toolExecutions: [edit('a.js')] })
+  expect(update.verifiedDone).toBe(true)
+  expect(update.gateResults?.test?.note).toContain('没有安装')
+})
+
 it('runs the tests of the whole workspace for a package without tests', async () => {
   const root = (test: string) => ({ 'package.json': { workspaces: ['packages/*'], scripts: { test } } })
   write({ ...root('node -e "throw 1"'), 'packages/a/package.json': {} })

@@ -35,4 +35,4 @@ export function lacksPackages(output: string): boolean {
 }
 
 const missing =
-  /not found\s*$|is not recognized|Cannot find (?:module|package) ["'](?![./])|install type definitions|did you mean to install|seem to have been installed/m
+  /not found\s*$|is not recognized|不是内部或外部命令|Cannot find (?:module|package) ["'](?![./])|install type definitions|did you mean to install|seem to have been installed/m

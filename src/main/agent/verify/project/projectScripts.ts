@@ -66,5 +66,8 @@ function scriptLine(manager: string, name: string, args: string[]): string {
 }
 
 function isMissing(program: string, { exitCode, output }: CheckRun): boolean {
-  return exitCode !== 0 && new RegExp(`\\b${program}\\b.{0,20}(?:not found|is not recognized)`).test(output)
+  return (
+    exitCode !== 0 &&
+    new RegExp(`\\b${program}\\b.{0,20}(?:not found|is not recognized|不是内部或外部命令)`).test(output)
+  )
 }
