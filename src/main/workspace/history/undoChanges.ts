@@ -458,13 +458,15 @@ class Undo {
    */
   private async restoreFolders(undone: readonly Change[]): Promise<Change[]> {
     const settled: Change[] = []
-    for (const command of newestFirst(undone.filter(({ command }) => command !== undefined))) {
+    const ofCommands = [...undone, ...this.leftSides(undone)].filter(({ command }) => command !== undefined)
+    for (const command of newestFirst(ofCommands)) {
       const changes = this.log.ofCommand(command[0]!.command!).filter(({ id }) => !this.gone.has(id))
       const isWhole = changes.every(({ isSide }) => isSide)
       // A later command may have changed the permissions of the same folders.
       const folders = command.filter(({ before, after }) => (before ?? after)?.isFolder)
       // Deepest first, because a folder may lose the permission to change its content.
-      const all = [...(isWhole ? changes : []), ...folders].toSorted((a, b) => b.path.length - a.path.length)
+      const all = [...new Set([...(isWhole ? changes : []), ...folders])]
+      all.sort((a, b) => b.path.length - a.path.length)
       // A folder that has lost its permissions must be open before those inside it can be restored.
       for (const { path, before } of all.toReversed())
         if (before?.isFolder && isFolder(path))
@@ -491,6 +493,16 @@ class Undo {
         settled.push(...folders)
       }
     return settled
+  }
+
+  /** Returns what is left of tasks that are undone, if that is only folders and modification times. */
+  private leftSides(undone: readonly Change[]): Change[] {
+    const tasks = new Set(undone.flatMap(({ taskId }) => taskId || []))
+    return [...tasks].flatMap((taskId) => {
+      const changes = this.log.idsOf([taskId]).map((id) => this.log.get(id)!)
+      const left = changes.filter(({ id, isUndone }) => !isUndone && !this.gone.has(id))
+      return left.every(({ isSide }) => isSide) ? left : []
+    })
   }
 
   /** Restores a folder with its permissions, or a file that nobody has changed since. */
