@@ -243,6 +243,8 @@ class Undo {
           const known = changed.get(later.id) ?? later
           // A folder has replaced the deleted file.
           if (change.after === null && !change.before?.isFolder && known.before?.isFolder) break
+          // A folder was created after the file had gone, by a change that is no longer recorded.
+          if (change.after && !change.after.isFolder && !known.before && known.after?.isFolder) break
           changed.set(later.id, await withoutEarlier(known, change, this.plan, this.log))
           // What was created there afterwards has nothing to do with the undone change.
           const isGone = (later.before && later.after === null) || later.path !== change.path
