@@ -1,6 +1,6 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
-import { applyPatch } from './edits/applyPatch'
+import { applyPatch } from '../edits/applyPatch'
 import { changeFile } from '../../workspace/history/changeFile'
 
 export class ApplyPatchTool extends FileTool<{ patch: string }> {

@@ -1,5 +1,5 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { rejectOmission } from './edits/omissions'
+import { rejectOmission } from '../edits/omissions'
 import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
 import { changeFile } from '../../workspace/history/changeFile'

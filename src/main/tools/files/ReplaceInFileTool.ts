@@ -1,9 +1,9 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFileError'
-import { rejectOmission } from './edits/omissions'
-import { replaceSymbol } from './edits/replaceSymbol'
-import { replaceText } from './edits/replaceText'
+import { rejectOmission } from '../edits/omissions'
+import { replaceSymbol } from './replaceSymbol'
+import { replaceText } from '../edits/replaceText'
 import { editDocument, isEditableDocument } from '../documents/edit/editDocument'
 import { changeBytes, changeFile } from '../../workspace/history/changeFile'
 

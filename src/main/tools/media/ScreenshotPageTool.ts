@@ -17,8 +17,8 @@ import type {
   ToolDisplay,
   ToolResultRecord,
 } from '../registry/types'
-import { findSentSecret } from '../web/findSentSecret'
-import { dataSentTo, reachOfVisits } from '../web/sendings'
+import { findSentSecret } from '../registry/findSentSecret'
+import { dataSentTo, reachOfVisits } from '../registry/sendings'
 
 type ScreenshotArgs = { url?: string; width?: number; height?: number; waitMs?: number; outputPath?: string }
 

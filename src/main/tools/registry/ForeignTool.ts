@@ -2,7 +2,7 @@ import { isRecord, listOf } from '../../../shared/record'
 import { entryAt } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { isPathAllowed, isPersonal } from '../../workspace/folders/pathRules'
-import { dataSentByGet } from '../web/sendings'
+import { dataSentByGet } from './sendings'
 import { BaseTool, NO_EFFECTS } from './BaseTool'
 import type {
   CallEffects,

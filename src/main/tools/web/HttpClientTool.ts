@@ -3,7 +3,7 @@ import { BaseTool, NO_EFFECTS, NO_REACH } from '../registry/BaseTool'
 import type { JsonSchema, Reach, ToolContext, ToolDisplay } from '../registry/types'
 import { isPrivateNetwork, PrivateAddressError } from './publicNetwork'
 import { readText } from './readText'
-import { isPlainHeader, dataSentByGet, dataSentTo } from './sendings'
+import { isPlainHeader, dataSentByGet, dataSentTo } from '../registry/sendings'
 import { publicNetwork, sendRequest, type Network } from './sendRequest'
 
 type HttpArgs = {

@@ -1,5 +1,5 @@
 import { extname } from 'node:path'
-import { findOmission } from '../../../tools/files/edits/omissions'
+import { findOmission } from '../../../tools/edits/omissions'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
 import type { WrittenFile } from './checkWrittenFile'
 import { findSecrets } from './findSecrets'

@@ -1,4 +1,4 @@
-import { isPlainHeader } from '../../web/sendings'
+import { isPlainHeader } from '../../registry/sendings'
 import { isAddress, type Connection } from '../programs/Program'
 import { programOf } from '../programs/programs'
 import { fileRuleOf, isReadOnlyCall } from '../effects/fileRules'

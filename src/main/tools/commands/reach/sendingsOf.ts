@@ -1,5 +1,5 @@
 import type { Sending } from '../../registry/types'
-import { dataSentByGet, dataSentTo } from '../../web/sendings'
+import { dataSentByGet, dataSentTo } from '../../registry/sendings'
 import { unknownPlace } from '../programs/Program'
 import { programOf } from '../programs/programs'
 import { isReadOnlyCall } from '../effects/fileRules'

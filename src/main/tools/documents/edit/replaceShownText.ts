@@ -1,7 +1,7 @@
 import type JSZip from 'jszip'
 import type { ShownDocument } from '../../../base/documents/readWord'
 import { type ShownLine, textOfBlocks } from '../../../base/documents/shownLines'
-import { replaceText } from '../../files/edits/replaceText'
+import { replaceText } from '../../edits/replaceText'
 import { ChangedDocument } from './ChangedDocument'
 import type { Revisions } from './Revisions'
 

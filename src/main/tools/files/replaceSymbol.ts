@@ -1,5 +1,5 @@
-import type { LanguageServers } from '../languageServers'
-import { replaceDeclaration } from './replaceDeclaration'
+import type { LanguageServers } from './languageServers'
+import { replaceDeclaration } from '../edits/replaceDeclaration'
 
 interface SymbolEdit {
   path: string

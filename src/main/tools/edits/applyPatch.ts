@@ -1,5 +1,5 @@
-import { joinLines, lineEndOf, withLineEnds } from '../../../workspace/files/lines'
-import { splitLines } from '../../../../shared/text/splitLines'
+import { joinLines, lineEndOf, withLineEnds } from '../../workspace/files/lines'
+import { splitLines } from '../../../shared/text/splitLines'
 
 interface Hunk {
   /** The number of old lines before this hunk according to its header. Some headers contain no line numbers. */

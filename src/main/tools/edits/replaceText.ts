@@ -1,4 +1,4 @@
-import { lineEndOf, withLineEnds } from '../../../workspace/files/lines'
+import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
 import { looseMatch } from './looseMatch'
 import { nearestLines } from './nearestLines'
 

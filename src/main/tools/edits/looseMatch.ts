@@ -1,6 +1,6 @@
-import { compareLines } from '../../../../shared/text/diff/compareLines'
-import { literalPattern } from '../../../base/text/literalPattern'
-import { indentOf } from '../../../workspace/files/lines'
+import { compareLines } from '../../../shared/text/diff/compareLines'
+import { literalPattern } from '../../base/text/literalPattern'
+import { indentOf } from '../../workspace/files/lines'
 
 interface Place {
   start: number

@@ -1,5 +1,5 @@
-import { indentOf, lineEndOf, withLineEnds } from '../../../workspace/files/lines'
-import { splitLines } from '../../../../shared/text/splitLines'
+import { indentOf, lineEndOf, withLineEnds } from '../../workspace/files/lines'
+import { splitLines } from '../../../shared/text/splitLines'
 
 const variableWords = /^(?:(?:export|declare|const|let|var)\s+)+$/
 const comments = /^(?:\/\*[^]*?\*\/\s*|\/\/[^\n]*\n\s*|#(?![\w[])[^\n]*\n\s*)*/ // `#name` is a private member, not a comment

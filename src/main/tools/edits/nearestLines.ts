@@ -1,4 +1,4 @@
-import { letterPairs, similarity } from '../../../base/text/similarity'
+import { letterPairs, similarity } from '../../base/text/similarity'
 
 const MAX_SHOWN_LENGTH = 2_000
 /** Limits the comparison, so that it stays fast. */

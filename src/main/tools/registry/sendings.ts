@@ -1,5 +1,5 @@
 import { hostname, networkInterfaces } from 'node:os'
-import type { Reach, Sending, ToolContext } from '../registry/types'
+import type { Reach, Sending, ToolContext } from './types'
 import { findSentSecret } from './findSentSecret'
 
 /**
