@@ -331,12 +331,14 @@ it('restores only what find deletes among build results of the whole folder', as
   expect(existsSync(join(workspace, 'dist/app.js'))).toBe(false)
 })
 
-it('restores a modification time that a command of its own has changed, once the whole task is undone', async () => {
+it('restores a modification time that commands of their own have changed, once the whole task is undone', async () => {
   run('touch -d 2001-01-01 notes.md')
   const before = tree()
-  const touched = await track('task')
-  run('touch notes.md')
-  expect((await touched()).changes).toEqual([])
+  for (let times = 0; times < 2; times++) {
+    const touched = await track('task')
+    run('touch notes.md')
+    expect((await touched()).changes).toEqual([])
+  }
   const end = await track('task')
   run('rm notes.md; echo 1 > new.txt')
   const { changes } = await end()

@@ -6,6 +6,7 @@ import {
   lstat,
   mkdir,
   readdir,
+  readFile,
   readlink,
   rm,
   rmdir,
@@ -507,13 +508,20 @@ class Undo {
     })
   }
 
+  private async hasContent(path: string, version: Version): Promise<boolean> {
+    const [now, then] = [await readFile(path).catch(() => undefined), await this.log.readCopy(version)]
+    return now !== undefined && then !== undefined && now.equals(then)
+  }
+
   /** Restores a folder with its permissions, or a file that nobody has changed since. */
   private async restoreSideChange({ path, before, after }: Change): Promise<void> {
     const found = await lstat(path).catch(ignoreMissing)
     if (before && !before.isFolder) {
-      if (!isLeftAs(found, after)) return
-      if (before.copy === after?.copy) await setModifiedTime(path, before)
-      else await this.write(path, { version: before })
+      const isLeft = isLeftAs(found, after)
+      if (before.copy !== after?.copy) return isLeft ? this.write(path, { version: before }) : undefined
+      // Snapshots leave out that the same content was written once more.
+      if (isLeft || (found?.isFile() && found.size === before.size && (await this.hasContent(path, before))))
+        await setModifiedTime(path, before)
       return
     }
     if (found && !found.isDirectory()) return
