@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -32,10 +33,11 @@ beforeEach(() => {
   }))
   startProgram()
 })
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  // On Windows, a folder can't be deleted while one of its files is still being written.
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 
 /** Connects the test to real conversation records, which survive a restart. */
