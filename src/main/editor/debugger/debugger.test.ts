@@ -409,7 +409,7 @@ it('reads configurations of other editors, with a variable for the folder', asyn
   const config = { name: 'a', type: 'node', request: 'launch', program: '${workspaceFolder}/shop.js' }
   write('.vscode/launch.json', JSON.stringify({ configurations: [config] }))
   expect(await call('readLaunchConfig', folder)).toEqual({
-    configurations: [{ ...config, program: join(folder, 'shop.js'), inspect: true }],
+    configurations: [{ ...config, program: `${folder}/shop.js`, inspect: true }],
   })
 })
 
