@@ -7,6 +7,7 @@ const limits = { testTimeout: 60_000, hookTimeout: 120_000 }
 /** Their commands and hooks are written for `sh`, and their files have rights and names that Windows doesn't know. */
 const forPosix = [
   'src/main/tools/commands/guards/gitLoss.test.ts',
+  'src/main/tools/commands/reach/reachOf.test.ts',
   'src/main/tools/commands/sandbox/findNeededAccess.test.ts',
   'src/main/workspace/history/ChangeTracker.test.ts',
   'src/main/workspace/snapshots/SnapshotFolders.test.ts',

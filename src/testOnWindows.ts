@@ -87,7 +87,15 @@ const skipped: Record<string, string[]> = {
     'main/workspace/history/undoChanges: undoes random commands, and makes their changes again, seed 39',
     'main/workspace/history/undoChanges: undoes random tasks in any order, or reports what stays, seed 107',
     'main/workspace/history/undoChanges: undoes random tasks in any order, or reports what stays, seed 116',
+    // A file whose name has changed only in its case, and that was then moved, isn't moved again; this is reported.
+    'main/workspace/history/undoChanges: undoes random commands, and makes their changes again, seed 14',
   ],
+  'Wine goes on after && if a command has failed, ends no process trees, and can’t send many pieces at once':
+    [
+      'main/agent/verify/nodeVerify',
+      'main/chat/ChatStreams: combines parts',
+      'main/editor/debugger/debugger',
+    ],
   'Wine has no browser, no named pipes as locks and no notices about subfolders, and runs some batch files without their exit code':
     [
       'main/agent/verify/checks/verifyProjectTests: vitest with a package-lock',
