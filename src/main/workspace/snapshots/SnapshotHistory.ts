@@ -1,3 +1,4 @@
+import { foldersAbove } from './bytePaths'
 import { appendToLog, readLog, replaceLog, type Entry, type LogLine, type Mark } from './snapshotLog'
 
 interface Version {
@@ -114,12 +115,4 @@ export class SnapshotHistory {
 
 export function isClosed(entry: Entry | null): boolean {
   return entry !== null && 'closed' in entry
-}
-
-/** Returns the parent folders of a path, from the nearest to the root, which is an empty text. */
-export function foldersAbove(path: string): string[] {
-  const folders: string[] = []
-  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
-    folders.push(path.slice(0, end))
-  return path ? [...folders, ''] : folders
 }

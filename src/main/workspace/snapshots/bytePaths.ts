@@ -15,3 +15,11 @@ export function pathOf(bytes: string): FilePath {
   const path = Buffer.from(bytes, 'latin1')
   return isUtf8(path) ? path.toString() : path
 }
+
+/** Returns the parent folders of a path, from the nearest to the root, which is an empty text. */
+export function foldersAbove(path: string): string[] {
+  const folders: string[] = []
+  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
+    folders.push(path.slice(0, end))
+  return path ? [...folders, ''] : folders
+}

@@ -2,7 +2,8 @@ import { basename } from 'node:path'
 import { outputFolderName } from '../folders/skippedFolders'
 import type { Difference } from './findMoves'
 import type { Change } from './snapshot'
-import { foldersAbove, isClosed, type SnapshotHistory } from './SnapshotHistory'
+import { foldersAbove } from './bytePaths'
+import { isClosed, type SnapshotHistory } from './SnapshotHistory'
 import type { Entry } from './snapshotLog'
 
 type FolderChange = Pick<Change, 'kind' | 'before' | 'after' | 'isSide'> & { path: string }

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { globMatcher } from '../../base/text/glob'
 import { BUILD_FOLDERS, PACKAGES_AND_CACHES } from '../folders/skippedFolders'
-import { pathOf } from './bytePaths'
+import { foldersAbove, pathOf } from './bytePaths'
 
 /** A folder that contains one of these files contains packages or a cache. */
 const markers = ['pyvenv.cfg', 'CACHEDIR.TAG']
@@ -44,13 +44,9 @@ export function readIgnoreRules(root: string, below: string): IgnoreRules {
 
 /** Returns the rules of the parent folders of a path, from the outermost to the nearest. */
 export function rulesAbove(root: string, path: string): IgnoreRules {
-  return parentsOf(path).flatMap((folder) => readIgnoreRules(root, folder && `${folder}/`))
-}
-
-/** Returns the parent folders of a path, from the outermost, which is an empty text, to the nearest. */
-function parentsOf(path: string): string[] {
-  const ends = Array.from(path.matchAll(/\//g), ({ index }) => index)
-  return path ? ['', ...ends.map((end) => path.slice(0, end))] : []
+  return foldersAbove(path)
+    .toReversed()
+    .flatMap((folder) => readIgnoreRules(root, folder && `${folder}/`))
 }
 
 /**
@@ -65,14 +61,11 @@ export function mayHoldOwnFiles(root: string, folder: string): boolean {
 
 /** Whether a path lies in such a folder. */
 export function isInLeftOut(root: string, path: string): boolean {
-  const parents = parentsOf(path).map((folder) => ({
-    folder,
-    name: folder.slice(folder.lastIndexOf('/') + 1),
-  }))
-  const closed = parents.find(
-    ({ folder, name }) => isPackageOrCache(name) || isIgnoredBuild(folder, name, rulesAbove(root, folder)),
-  )
-  return closed !== undefined && mayHoldOwnFiles(root, closed.folder)
+  const outermost = foldersAbove(path).findLast((folder) => {
+    const name = folder.slice(folder.lastIndexOf('/') + 1)
+    return isPackageOrCache(name) || isIgnoredBuild(folder, name, rulesAbove(root, folder))
+  })
+  return outermost !== undefined && mayHoldOwnFiles(root, outermost)
 }
 
 function readRule(line: string, below: string): IgnoreRule[] {
