@@ -49,7 +49,8 @@ export class SnapshotFolders {
    */
   take(folders: readonly string[], named: readonly string[], deleted: readonly string[] = []): Snapshot {
     const entries = named.map(entryPathOf)
-    const taken = outermost(folders.map(realPathOf)).map((folder) => {
+    const places = outermost(folders.map(realPathOf))
+    const taken = places.map((folder) => {
       const inside = entries.filter((path) => path !== folder && isNamedInside(folder, path))
       return { folder, ...this.of(folder).take(inside.map((path) => bytesIn(folder, path))) }
     })
@@ -63,7 +64,7 @@ export class SnapshotFolders {
       const folder = dirname(path)
       return { folder, snapshot: this.of(folder).takeOnly([bytesOf(basename(path))]) }
     })
-    const { builds, problems } = this.builds.keep(outermost(folders.map(realPathOf)), deleted)
+    const { builds, problems } = this.builds.keep(places, deleted)
     return {
       ...(builds.length > 0 && { builds }),
       folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories, ...files],
