@@ -15,7 +15,7 @@ import { basename, dirname, join, relative, sep } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { globMatcher } from '../../base/text/glob'
-import { bytesOf, pathOf } from './bytePaths'
+import { bytesIn, bytesOf, pathOf } from './bytePaths'
 import { copiesIn } from './CopyStore'
 import { isInLeftOut, mayHoldOwnFiles } from './leftOut'
 import type { Change, KeptBuild } from './snapshot'
@@ -42,7 +42,7 @@ export class DeletedBuilds {
     for (const { path, isDeleted } of deleted.map(readDeleted))
       for (const folder of folders) {
         if (!isNamedInside(folder, path) || (path === folder && isDeleted === isAny)) continue
-        for (const build of buildsAt({ folder, paths: [path], ownData: this.ownData }))
+        for (const build of buildsAt(folder, path, this.ownData))
           found.set(build, [...(found.get(build) ?? []), isDeleted])
       }
     const problems: string[] = []
@@ -102,22 +102,14 @@ function readDeleted(entry: string): { path: string; isDeleted: Test } {
   return { path, isDeleted: (file) => isMatch(relative(path, file).split(sep).join('/')) }
 }
 
-/** Returns the outermost files and folders at and below some paths that are build results. */
-function buildsAt({
-  folder,
-  paths,
-  ownData,
-}: {
-  folder: string
-  paths: string[]
-  ownData: string
-}): string[] {
+/** Returns the outermost files and folders at and below a path that are build results. */
+function buildsAt(folder: string, start: string, ownData: string): string[] {
   const root = bytesOf(folder)
-  const starts = paths.map((path) => bytesOf(relative(folder, path).split(sep).join('/')))
-  const found = starts.filter((path) => isInLeftOut(root, path))
+  const below = bytesIn(folder, start)
+  const found = isInLeftOut(root, below) ? [below] : []
   walkFolder({
     folder: root,
-    starts: starts.filter((path) => !found.includes(path)),
+    starts: found.length > 0 ? [] : [below],
     ownData,
     onFile: () => true,
     onFolder: () => {},

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { basename, dirname, join, relative, sep } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
-import { bytesOf, pathOf } from './bytePaths'
+import { bytesIn, bytesOf, pathOf } from './bytePaths'
 import { copiesIn, CopyStore } from './CopyStore'
 import { DeletedBuilds } from './DeletedBuilds'
 import { findMoves, type Content } from './findMoves'
@@ -241,9 +241,6 @@ export class SnapshotFolders {
     return opened
   }
 }
-
-/** Returns a path relative to a folder, as `FolderSnapshots` expects it. */
-const bytesIn = (folder: string, path: string): string => bytesOf(relative(folder, path).split(sep).join('/'))
 
 /** Removes folders that are inside others. */
 function outermost(folders: readonly string[]): string[] {

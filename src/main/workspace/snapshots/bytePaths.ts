@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer'
+import { relative, sep } from 'node:path'
 
 /** A path as `fs` accepts it: a string, or bytes if a name is not valid UTF-8. */
 export type FilePath = string | Buffer
@@ -8,6 +9,11 @@ const beyondAscii = /[\x80-\xff]/
 /** Returns a path with one character per byte, which preserves every name. */
 export function bytesOf(path: FilePath): string {
   return (typeof path === 'string' ? Buffer.from(path) : path).toString('latin1')
+}
+
+/** Returns such a path relative to a folder, with "/" on every system. */
+export function bytesIn(folder: string, path: string): string {
+  return bytesOf(relative(folder, path).split(sep).join('/'))
 }
 
 export function pathOf(bytes: string): FilePath {
