@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
+import { linkText } from '../../base/files/openChecked'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
 import {
   bundledSkills,
@@ -147,7 +148,7 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
     const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))
     if (folders.includes(target)) throw new Error(`file-delete 只删除文件，${path} 是目录`)
     const named = folders.some((folder) => isNamedInside(folder, judged))
-    if (named) throw new Error(`链接指向允许的目录之外，已拒绝：${path}`)
+    if (named) throw new Error(linkText(path))
     throw new OutsidePathError(target, outsideWorkspaceText(path, workspace))
   }
   if (use !== 'read' && isOwnFile(use === 'delete' ? entryPathOf(target) : realPathOf(target)))
