@@ -66,6 +66,22 @@ it('installs an extension from the gallery, lists what it contributes, and remov
   expect(readdirSync(join(folder, 'extensions'))).toEqual([])
 })
 
+it.each([
+  ['pictures', { iconPath: './a.svg' }, true],
+  ['letters of a font, which are never drawn', { fontCharacter: '\\E001' }, undefined],
+])('lists whether an extension has an icon theme of %s', async (_, icon, hasFileIcons) => {
+  const contributes = { iconThemes: [{ id: 'icons', path: './icons.json' }] }
+  const files = {
+    ...extensionFiles('p', 'icons', { contributes }),
+    'extension/icons.json': JSON.stringify({ iconDefinitions: { a: icon }, file: 'a' }),
+  }
+  gallery.offered.push({ publisher: 'p', name: 'icons', files })
+  await call('install', 'p.icons')
+  const [extension] = await call('listInstalled')
+  expect(extension).toMatchObject({ id: 'p.icons' })
+  expect(extension!.hasFileIcons).toBe(hasFileIcons)
+})
+
 it('separates extensions of the same name from different publishers', async () => {
   for (const publisher of ['a', 'b'])
     gallery.offered.push({ publisher, name: 'foo', files: extensionFiles(publisher, 'foo') })

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ExtensionMenuItem, InstalledExtension } from '../../../shared/hostApi/extension'
+import type { ExtensionMenuItem, FileIconTheme, InstalledExtension } from '../../../shared/hostApi/extension'
 import { isRecord, listOf, parseRecord, textOf } from '../../../shared/record'
 import { readFileIcons } from './fileIcons'
 
@@ -9,9 +9,9 @@ const mostMenuItems = 50
 const longestTitle = 80
 
 export interface Manifest {
-  extension: InstalledExtension
-  /** The path of its icon theme for files, relative to its folder. Themes without pictures are left out. */
-  fileIconsPath?: string
+  extension: Omit<InstalledExtension, 'hasFileIcons'>
+  /** Reads its icon theme for files, which can be a large file. Returns null if it has none, or one without pictures. */
+  readFileIcons(): Promise<FileIconTheme | null>
   menuItems(menuId: string): ExtensionMenuItem[]
 }
 
@@ -26,10 +26,7 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
   const contributes = isRecord(found.contributes) ? found.contributes : {}
   const [icons] = listOf(contributes.iconThemes).filter(isRecord)
   const themePath = textOf(icons?.path)
-  const theme = themePath ? await readFileIcons(folder, themePath) : null
-  const fileIconsPath = theme && Object.keys(theme.pictures).length > 0 ? themePath : undefined
-  const extension: InstalledExtension = {
-    ...(fileIconsPath && { hasFileIcons: true }),
+  const extension = {
     id,
     name,
     displayName: translated(found.displayName) || name,
@@ -45,7 +42,10 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
   const menus = isRecord(contributes.menus) ? contributes.menus : {}
   return {
     extension,
-    fileIconsPath,
+    async readFileIcons() {
+      const theme = themePath ? await readFileIcons(folder, themePath) : null
+      return theme && Object.keys(theme.pictures).length > 0 ? theme : null
+    },
     menuItems: (menuId) =>
       (Object.hasOwn(menus, menuId) ? listOf(menus[menuId]) : [])
         .filter(isRecord)

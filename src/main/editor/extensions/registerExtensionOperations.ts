@@ -9,7 +9,7 @@ import { resultWith, operationResult } from '../../../shared/result'
 import { replaceFolder } from '../../base/files/replaceFolder'
 import type { Bridge } from '../../bridge/bridge'
 import { fetchFromGallery, Gallery } from './gallery'
-import { readFileIcons, readPicture } from './fileIcons'
+import { readPicture } from './fileIcons'
 import { readManifest, type Manifest } from './manifest'
 
 const largestPackage = 300_000_000
@@ -78,11 +78,13 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
       }),
     install: (id) => resultWith(async () => ({ id: await queue.run(id.toLowerCase(), () => install(id)) })),
     uninstall: (id) => operationResult(() => queue.run(id.toLowerCase(), () => uninstall(id))),
-    listInstalled: async () => (await installed()).map(({ extension }) => extension),
-    getFileIcons: async (id) => {
-      const found = await findInstalled(id)
-      return found?.fileIconsPath ? readFileIcons(found.folder, found.fileIconsPath) : null
-    },
+    listInstalled: async () =>
+      Promise.all(
+        (await installed()).map(async ({ extension, readFileIcons }) =>
+          (await readFileIcons()) ? { ...extension, hasFileIcons: true } : extension,
+        ),
+      ),
+    getFileIcons: async (id) => (await findInstalled(id))?.readFileIcons() ?? null,
     readPicture: async (id, path) => {
       const found = await findInstalled(id)
       return found ? readPicture(found.folder, path) : null
