@@ -7,11 +7,8 @@ import { isKeptElsewhere } from '../../stores/tasks/taskOwner'
 import { taskById, useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewId } from '../../views'
 import { openConversation } from '../Automation/useAutomationNotifications'
-import { closeNotice, notify } from '../controls/overlays/notify'
+import { closeNotice, MAX_NOTICE_LENGTH, notify } from '../controls/overlays/notify'
 import { isProgramInFront } from './isProgramInFront'
-
-/** The operating system truncates longer notifications. */
-const MAX_TEXT_LENGTH = 300
 
 /**
  * Notifies the user of tasks that ask something or have ended by themselves, while no window of the program has the
@@ -28,7 +25,7 @@ export function useTaskNotifications(onNavigate: (view: ViewId) => void): void {
     notify({
       id,
       title: conversation?.title ?? title,
-      text: text.slice(0, MAX_TEXT_LENGTH),
+      text: text.slice(0, MAX_NOTICE_LENGTH),
       onOpen: () => openConversation(conversationId, onNavigate),
     })
   })

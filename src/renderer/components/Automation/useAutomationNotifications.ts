@@ -5,11 +5,8 @@ import { automationScheduler, type AutomationEvent } from '../../stores/automati
 import { isWaitingForUser, openQuestionOf } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewId } from '../../views'
-import { notify } from '../controls/overlays/notify'
+import { MAX_NOTICE_LENGTH, notify } from '../controls/overlays/notify'
 import { describeMissedRun } from './describeAutomation'
-
-/** The operating system truncates longer notifications. */
-const MAX_TEXT_LENGTH = 300
 
 /** Notifies the user when an automation has run, or could not run when it was due. */
 export function useAutomationNotifications(onNavigate: (view: ViewId) => void): void {
@@ -28,7 +25,7 @@ export function useAutomationNotifications(onNavigate: (view: ViewId) => void): 
     notify({
       id,
       title: name,
-      text: (question + describeRun(news.automation)).slice(0, MAX_TEXT_LENGTH),
+      text: (question + describeRun(news.automation)).slice(0, MAX_NOTICE_LENGTH),
       onOpen: () =>
         conversationId ? openConversation(conversationId, onNavigate) : onNavigate('automation'),
     })

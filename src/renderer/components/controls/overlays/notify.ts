@@ -10,6 +10,9 @@ interface Notice {
   onOpen(): void
 }
 
+/** The operating system truncates longer notifications. */
+export const MAX_NOTICE_LENGTH = 300
+
 const shown = new Map<string, Notification>()
 
 /** Shows a system notification, or a toast if these aren't allowed. A sound is a setting of its own. */
