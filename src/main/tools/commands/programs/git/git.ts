@@ -1,5 +1,5 @@
 import { readOptions } from '../../reading/words/readOptions'
-import type { ShellCommand } from '../../reading/words/ShellCommand'
+import { wordsOf, type ShellCommand } from '../../reading/words/ShellCommand'
 import { anyName, plainWord, unknownPart, unknownValue, type ShellWord } from '../../reading/words/ShellWord'
 import { noFiles } from '../FileRule'
 import { readMail } from '../mail'
@@ -55,7 +55,7 @@ function connectionOf(call: ShellCommand): Connection {
 }
 
 function printedBy(args: readonly ShellWord[], folders: readonly string[]) {
-  const line = args.map(({ text }) => text).join(' ')
+  const line = wordsOf({ args })
   // The result is this folder or one above it. Only its location within the project matters.
   if (line === 'rev-parse --show-toplevel') return { text: folders[0] ?? unknownPart, isPattern: false }
   return /^(?:ls-files|diff .*--name-only|rev-parse|describe|branch|log|config --get)\b/.test(line)

@@ -1,6 +1,6 @@
 import type { Sending } from '../../../registry/types'
 import { optionValues, readOptions } from '../../reading/words/readOptions'
-import type { ShellCommand } from '../../reading/words/ShellCommand'
+import { wordsOf, type ShellCommand } from '../../reading/words/ShellCommand'
 import type { Program, SendingContext } from '../Program'
 import { repositoriesOf } from './pushes'
 
@@ -30,8 +30,9 @@ const writes =
   /^(?:pr|issue|release|gist|repo|secret|variable|workflow|discussion) (?:create|comment|edit|upload|review|merge|close|reopen|set|run|fork|sync|rename)\b/
 
 /** Returns the repositories to which a call sends data. */
-async function sentBy({ args, folders }: ShellCommand, { what }: SendingContext): Promise<Sending[]> {
-  const line = args.map(({ text }) => text).join(' ')
+async function sentBy(call: ShellCommand, { what }: SendingContext): Promise<Sending[]> {
+  const { args, folders } = call
+  const line = wordsOf(call)
   const isRequest = /^api\b/.test(line) && /\s(?:-X|--method|-[fF]|--(?:raw-)?field|--input)\b/.test(line)
   if (!isRequest && !writes.test(line)) return []
   const [named] = optionValues(readOptions(args, { valued: '-R --repo' }), '-R --repo')

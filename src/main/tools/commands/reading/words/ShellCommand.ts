@@ -39,7 +39,7 @@ export interface ShellCommand {
 }
 
 /** Returns the arguments as one line, without quotes. */
-export function wordsOf({ args }: Pick<ShellCommand, 'args'>): string {
+export function wordsOf({ args }: { args: readonly ShellWord[] }): string {
   return args.map(({ text }) => text).join(' ')
 }
 
