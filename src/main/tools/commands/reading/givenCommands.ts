@@ -18,11 +18,10 @@ const options: Record<string, string> = {
 /** Returns the commands in the options and scripts of other programs, as in `git -c alias.x='!rm a'`. */
 export function givenCommands(name: string, args: readonly ShellWord[]): GivenCommand[] {
   const words = args.map(({ text }) => text)
-  const { commands } = programOf(name)?.runs ?? {}
+  const { commands, commandOption } = programOf(name)?.runs ?? {}
   if (commands) return commands(words)
   if (name === 'sed' || name === 'gsed') return sedScripts(args).flatMap(sedCommands)
-  const valued =
-    programOf(name)?.runs?.commandOption ?? (Object.hasOwn(options, name) ? options[name] : undefined)
+  const valued = commandOption ?? (Object.hasOwn(options, name) ? options[name] : undefined)
   const texts = valued ? optionValues(readOptions(args, { valued }), valued).map(({ text }) => text) : []
   const inner = words.flatMap((word) => {
     if (name === 'tar') return /^(?:--checkpoint-action=)?exec=([^]*)$/.exec(word)?.[1] ?? []

@@ -113,13 +113,13 @@ export function unwrap(name: string, args: readonly ShellWord[]): Unwrapped | un
 
 /** Removes an option that sets the working directory, as in `npm --prefix web run dev`. */
 export function takeFolderOption(name: string, args: readonly ShellWord[]) {
-  const option = programOf(name)?.runs?.folderOption
-  const names = option?.split(' ') ?? []
+  const { folderOption, isFolderFirst } = programOf(name)?.runs ?? {}
+  const names = folderOption?.split(' ') ?? []
   const at = args.findIndex(({ text }) => names.includes(text.split('=')[0] ?? ''))
-  const given = args[at]
-  if (!given || (programOf(name)?.runs?.isFolderFirst && at > 0)) return undefined // the option has another meaning after the subcommand
-  const value = /^[^=]+=([^]*)$/.exec(given.text)?.[1]
+  const option = args[at]
+  if (!option || (isFolderFirst && at > 0)) return undefined // the option has another meaning after the subcommand
+  const value = /^[^=]+=([^]*)$/.exec(option.text)?.[1]
   return value === undefined
     ? { folder: args[at + 1], args: args.toSpliced(at, 2) }
-    : { folder: { ...given, text: value }, args: args.toSpliced(at, 1) }
+    : { folder: { ...option, text: value }, args: args.toSpliced(at, 1) }
 }
