@@ -67,9 +67,7 @@ function isReadOnly(call: ShellCommand): boolean {
   return programOf(call.name)?.onlyReads?.test(wordsOf(call)) || isReadOnlyCall(call.name, call.args)
 }
 
-const displayCommands: Record<string, RegExp> = {
-  pip: /^(?:list|show|freeze)$/,
-}
+const pipDisplays = /^(?:list|show|freeze)$/
 const printers = /^(?:g?sed|sort|uniq|yq)$/
 /** These programs access other machines, so they don't only display something on this one. */
 const networkProbes = /^(?:ping|dig|nslookup)$/
@@ -80,7 +78,7 @@ function onlyDisplays(command: ShellCommand): boolean {
   const [first = '', second] = args.map(({ text }) => text)
   if (isReadOnly(command)) return !networkProbes.test(name)
   if (printers.test(name) || (!second && /^(?:-v|-V|--?version|--help)$/.test(first))) return true
-  return programOf(name)?.prints?.only?.test(wordsOf(command)) || displayCommands[name]?.test(first) === true
+  return programOf(name)?.prints?.only?.test(wordsOf(command)) || (name === 'pip' && pipDisplays.test(first))
 }
 
 function filesNamedBy({ args, folders }: ShellCommand): string[] {
