@@ -88,7 +88,7 @@ const readOnlyPrograms = `cat ls dir head tail grep egrep fgrep rg ag wc diff cm
 /** Programs that pass their file arguments to another program, or whose arguments aren't files. */
 const otherPrograms = `env source . open xdg-open code subl explorer start node deno tsx ts-node ruby php perl awk gawk mawk bash sh zsh
   dash fish ninja java mvn gradle systemctl journalctl kill eval trap python
-  python3 nc ssh mount umount for local declare readonly alias shift exec cmd forfiles powershell pwsh 
+  python3 nc ssh mount umount for local declare readonly alias shift exec cmd forfiles powershell pwsh
   eslint oxlint tar`
 const compilers = `gcc cc g++ c++ clang clang++ rustc ghc tsc go cargo dotnet javac swiftc esbuild rollup webpack vite pandoc
   sass cmake`

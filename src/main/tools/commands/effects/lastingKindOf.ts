@@ -3,8 +3,9 @@ import type { LastingKind } from './Effect'
 
 /**
  * Calls whose effect can't be undone with a backup of files. Each line contains a program and words that its
- * arguments contain in this order. The program "*" is any that runs something. "a|b" matches either word, "a*" a beginning, "*a" an end, "*a*" a part. "-x" also
- * matches combined options, and "!a" means that the word must not occur.
+ * arguments contain in this order. As a program, "*" stands for all that may run the words in their arguments, unlike
+ * `echo` or `cat`. "a|b" matches either word, "a*" a beginning, "*a" an end, "*a*" a part. "-x" also matches combined
+ * options, and "!a" means that the word must not occur.
  */
 const rules: Partial<Record<LastingKind, string>> = {
   database: `

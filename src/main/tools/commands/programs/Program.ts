@@ -30,7 +30,7 @@ export interface Program {
   needs?: readonly Need[]
   /** The folders with what it has downloaded. */
   caches?: Cache[]
-  /** Calls that are meant for these folders of the user. All others have caches of their own. */
+  /** Calls that clear the user's caches, and need access to them. All others use separate caches. */
   clearsCaches?: RegExp
   /** What it prints. */
   prints?: Prints
@@ -49,7 +49,7 @@ interface Runs {
   servers?: RegExp
   /** The options that set the working directory. */
   folderOption?: string
-  /** Whether they mean that only before all other arguments. */
+  /** Whether `folderOption` sets the folder only if it is the first argument, as in `git -C web log`. */
   isFolderFirst?: boolean
   /** The options whose value is executed as a command. */
   commandOption?: string
