@@ -1,6 +1,7 @@
 import type { Need, Program } from './Program'
 
-const loginAt = (places: string, what: string, use: Need['use'] = 'changes'): Need[] => [
+/** The login of a provider's client, which is stored in the home folder. */
+export const loginAt = (places: string, what: string, use: Need['use'] = 'changes'): Need[] => [
   { use, what: `${what}登录信息`, places },
 ]
 

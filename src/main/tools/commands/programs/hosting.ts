@@ -1,8 +1,5 @@
-import type { Need, Program } from './Program'
-
-const loginAt = (places: string, what: string): Need[] => [
-  { use: 'changes', what: `${what} 登录信息`, places },
-]
+import { loginAt } from './clouds'
+import type { Program } from './Program'
 
 /** Programs that put a project on the internet, or make this machine accessible from there. */
 export const hosting: readonly Program[] = [
@@ -10,25 +7,25 @@ export const hosting: readonly Program[] = [
     names: 'vercel vc now',
     changes: { lasting: { remote: 'rm|remove' } },
     sends: { files: [[/^(?:$|deploy\b|\.|--prod|--yes|-y)/, 'vercel']] },
-    needs: loginAt('.local/share/com.vercel.cli', 'Vercel'),
+    needs: loginAt('.local/share/com.vercel.cli', 'Vercel '),
   },
   {
     names: 'netlify netlify-cli ntl',
     changes: { lasting: { remote: '*:delete|*:clear' } },
     sends: { files: [[/^deploy\b/, 'netlify']] },
-    needs: loginAt('.config/netlify', 'Netlify'),
+    needs: loginAt('.config/netlify', 'Netlify '),
   },
   {
     names: 'wrangler',
     changes: { lasting: { remote: 'delete|destroy' } },
     sends: { files: [[/\b(?:deploy|publish|upload|put)\b/, 'cloudflare']] },
-    needs: loginAt('.config/.wrangler', 'Cloudflare'),
+    needs: loginAt('.config/.wrangler', 'Cloudflare '),
   },
   {
     names: 'fly flyctl',
     changes: { lasting: { remote: 'delete|destroy' } },
     sends: { files: [[/^(?:deploy|launch)\b/, 'fly.io']] },
-    needs: loginAt('.fly', 'Fly'),
+    needs: loginAt('.fly', 'Fly '),
   },
   {
     names: 'firebase',
