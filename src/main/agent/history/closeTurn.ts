@@ -1,6 +1,5 @@
-import { stat } from 'node:fs/promises'
 import { isChangedByOthers } from '../memory/isChangedByOthers'
-import { taskFileCache } from '../memory/taskFileCache'
+import { getFileMtimeMs, taskFileCache } from '../memory/taskFileCache'
 import type { AgentState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
 import type { FileTimes } from '../task/turn/TurnFiles'
@@ -28,12 +27,6 @@ export async function closeTurn(
 }
 
 export async function fileTimes(paths: string[]): Promise<FileTimes> {
-  const times = paths.map(async (path) => {
-    const mtimeMs = await stat(path).then(
-      (file) => file.mtimeMs,
-      () => null,
-    )
-    return [path, mtimeMs] as const
-  })
+  const times = paths.map(async (path) => [path, await getFileMtimeMs(path)] as const)
   return Object.fromEntries(await Promise.all(times))
 }

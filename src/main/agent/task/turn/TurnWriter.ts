@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { entryAt } from '../../../base/files/fileEntry'
 import type { LLMMessage } from '../../../models/request/types'
 import type { ConversationRecord } from './ConversationRecord'
 import type { FileTimes, TurnEnd, TurnFiles } from './TurnFiles'
@@ -87,12 +87,5 @@ export class TurnWriter {
   }
 }
 
-const timesOf = (paths: string[]): FileTimes => Object.fromEntries(paths.map((path) => [path, timeOf(path)]))
-
-function timeOf(path: string): number | null {
-  try {
-    return statSync(path).mtimeMs
-  } catch {
-    return null
-  }
-}
+const timesOf = (paths: string[]): FileTimes =>
+  Object.fromEntries(paths.map((path) => [path, entryAt(path)?.mtimeMs ?? null]))
