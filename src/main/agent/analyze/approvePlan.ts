@@ -46,7 +46,7 @@ export async function approvePlan(
       return { ...plan, requirements: answer.requirements, remarks: [...remarks, ...choices] }
     }
     if (answer.kind === 'refused') {
-      plan = { ...(await planner.replace(plan)) }
+      plan = await planner.replace(plan)
       promptId = randomUUID()
       continue
     }
