@@ -4,6 +4,7 @@ import type { AgentEvent } from '../../../../shared/agent/events'
 import { lineDiff } from '../../../../shared/agent/lineDiff'
 import { trimDiff } from '../../../../shared/agent/trimDiff'
 import type { ToolResult } from '../../../tools/registry/types'
+import type { Change } from '../../../workspace/history/ChangeLog'
 import type { TrackedChange, TrackedChanges } from '../../../workspace/history/ChangeTracker'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
 import type { StreamingManager } from '../../task/stream/StreamingManager'
@@ -34,16 +35,22 @@ export async function untoldChanges(taskId: string, events: readonly AgentEvent[
   const told = new Set(events.flatMap(({ type, data }) => (type === 'file_change' ? data.backupId : [])))
   const steps = events.flatMap(({ type, data }) => (type === 'step' && data.metadata.toolName ? data : []))
   const untold: AgentEvent[] = []
-  for (const { id, path, before, after, movedFrom } of await getBackupService().changesOf(taskId)) {
+  for (const recorded of await getBackupService().changesOf(taskId)) {
+    const { id, path, movedFrom } = recorded
     if (told.has(id)) continue
-    const kind =
-      movedFrom === undefined ? (before ? (after === null ? 'deleted' : 'modified') : 'added') : 'moved'
     const call = steps.find(({ metadata }) => metadata.backupId === id) ?? steps.at(-1)
     const place = { taskId, toolName: call?.metadata.toolName ?? '', toolCallId: call?.id ?? id }
-    const change = await describeTracked(place, { path, kind, backupId: id, movedFrom }, maxTextLength)
+    const tracked = { path, kind: kindOf(recorded), backupId: id, movedFrom }
+    const change = await describeTracked(place, tracked, maxTextLength)
     if (change) untold.push({ type: 'file_change', taskId, data: change })
   }
   return untold
+}
+
+function kindOf({ before, after, movedFrom }: Change): TrackedChange['kind'] {
+  if (movedFrom !== undefined) return 'moved'
+  if (!before) return 'added'
+  return after === null ? 'deleted' : 'modified'
 }
 
 /**
