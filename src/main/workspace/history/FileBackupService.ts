@@ -220,9 +220,9 @@ export class FileBackupService {
   /** Returns the changes of a task that can be undone, oldest first. */
   async changesOf(taskId: string): Promise<Change[]> {
     await this.log.open()
+    const recorded = this.log.idsOf([taskId]).map((id) => this.log.get(id)!) // an undo may remove them meanwhile
     const found: Change[] = []
-    for (const id of this.log.idsOf([taskId])) {
-      const change = this.log.get(id)!
+    for (const change of recorded) {
       if ((await this.changesAt(change.path)).includes(change)) found.push(change)
     }
     return found
