@@ -103,7 +103,6 @@ export async function confinementOf(
       ...environmentSettings(text, folder),
       ...npm.settings,
       ...loginSettings([...changes, ...reads]),
-      ...npm.settings,
       ...outside.settings,
       ...(isLook && { TMPDIR: privateTempFolder('looks') }),
       // Without it, matplotlib connects to the screen even if a script only saves pictures.
