@@ -210,11 +210,11 @@ class LossJudge {
       const target = plainWord(commandLine(call))
       return paths.length > 0 ? this.judgeFiles({ kind, target, places: paths, isRecursive: true }, call) : []
     }
-    const isKept =
-      changed.length > 0 ? await this.unkept.keptTest([this.place.workspace, ...changed]) : isFile
+    const isLost =
+      changed.length > 0 && !changed.every(await this.unkept.keptTest([this.place.workspace, ...changed]))
     const deletions = await change('delete', deleted)
     return [
-      ...(changed.every(isKept) ? [] : [confirm('git 命令会丢弃尚未提交的修改')]),
+      ...(isLost ? [confirm('git 命令会丢弃尚未提交的修改')] : []),
       ...(await change('change', changed)),
       // Restoring files is meant to discard changes, so consent is only needed for files without a backup.
       ...(effect.kind === 'clean' ? deletions : deletions.filter(isPermanentLoss)),
