@@ -37,7 +37,7 @@ const secretFiles = [
 export const isSecretFile = (path: string): boolean => inHome(secretFiles).map(realPathOf).includes(path)
 
 /** Returns the user's folders and files that commands can't read without consent. */
-export const secretFolders = () => inHome(`${secrets} ${secretFiles}`).map(realPathOf)
+const secretFolders = () => inHome(`${secrets} ${secretFiles}`).map(realPathOf)
 
 /** Returns all folders that commands can't read, including those for which the user can't give consent. */
 export const closedFolders = () => withoutTemporary([...secretFolders(), realPathOf(userDataFolder())])
