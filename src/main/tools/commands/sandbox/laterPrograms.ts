@@ -1,16 +1,7 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-} from 'node:fs'
+import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, readlinkSync } from 'node:fs'
 import { chmod, mkdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
-import { ignoreMissing } from '../../../base/files/fileEntry'
+import { entriesIn, ignoreMissing } from '../../../base/files/fileEntry'
 import { inOpenedFolder } from '../../../base/files/openChecked'
 import { entryPathOf, realPathOf } from '../../../base/files/paths'
 import { runGit } from '../../../workspace/runGit'
@@ -80,7 +71,9 @@ const hookTools =
 
 const hookSettingsOf = (project: string): string[] => [
   ...['package.json', 'composer.json', '.gitattributes'].map((name) => readTextOf(join(project, name))),
-  namesIn(project).join(' '),
+  entriesIn(project)
+    .map(({ name }) => name)
+    .join(' '),
 ]
 
 function filesIn(folders: readonly string[]): Files {
@@ -95,17 +88,9 @@ function filesIn(folders: readonly string[]): Files {
     for (const name of ['config', 'config.worktree', 'tasks.json']) add(join(folder, name))
     const hooks = join(folder, 'hooks')
     if (add(hooks)) continue
-    for (const name of namesIn(hooks)) if (!name.endsWith('.sample')) add(join(hooks, name))
+    for (const { name } of entriesIn(hooks)) if (!name.endsWith('.sample')) add(join(hooks, name))
   }
   return found
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 /** Returns a file or link, or undefined for anything else, such as a pipe that would never end. */

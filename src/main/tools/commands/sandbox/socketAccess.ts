@@ -1,6 +1,5 @@
-import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { entryAt } from '../../../base/files/fileEntry'
+import { entriesIn, entryAt } from '../../../base/files/fileEntry'
 import { realPathOf } from '../../../base/files/paths'
 import { sessionFolder } from '../../../base/program/appFolders'
 import { containerSockets } from '../programs/docker'
@@ -31,12 +30,8 @@ const databases = (): string[] =>
   readTextOf('/proc/net/unix').match(/(?<= )\/tmp\/\.?(?:s\.PGSQL|mysql|mongodb|redis).*$/gm) ?? []
 
 function sessionSockets(names: RegExp): string[] {
-  try {
-    const found = readdirSync(sessionFolder()).filter((name) => names.test(name))
-    return found.map((name) => join(sessionFolder(), name))
-  } catch {
-    return []
-  }
+  const found = entriesIn(sessionFolder()).filter(({ name }) => names.test(name))
+  return found.map(({ name }) => join(sessionFolder(), name))
 }
 
 /** Returns the sockets of the services that use the keys in a secret folder. */
