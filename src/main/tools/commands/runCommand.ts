@@ -50,8 +50,10 @@ export async function runCommand({
   const { outputDir = place.outputDir } = request
   const confinement =
     refusal || isByUser ? undefined : await confinementOf(command, { ...place, outputDir }, judgement)
-  const isLook = onlyReads(readCommands(command, place.folder))
-  const env = refusal || isByUser ? {} : await environmentForLooks(place.folder, isLook)
+  const env =
+    refusal || isByUser
+      ? {}
+      : await environmentForLooks(place.folder, onlyReads(readCommands(command, place.folder)))
   const outcome =
     refusal ?? (await run({ ...request, env: { ...env, ...request.env }, confinement }).catch(toFailure))
   if (outcome.kind === 'refused' || outcome.kind === 'failed') return outcome
