@@ -53,10 +53,10 @@ export async function holdConnections(mayConnect: MayConnect): Promise<HeldConne
     if (isThisMachine(host) || (await isPackageHost(host, commandLine))) return true
     return isReportHost(host) ? false : ask(host)
   }
-  const ask = async (host: string) => {
-    const decision = await mayConnect(host, { left: left.signal, stopped: stopped.signal })
-    if (decision === 'allowed') refused.delete(host)
-    else refused.set(host, decision)
+  const ask = async (wish: string) => {
+    const decision = await mayConnect(wish, { left: left.signal, stopped: stopped.signal })
+    if (decision === 'allowed') refused.delete(wish)
+    else refused.set(wish, decision)
     return decision === 'allowed'
   }
   commands.set(key, { decide, mayShow: () => ask(screen), stopped })
